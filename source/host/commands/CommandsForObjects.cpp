@@ -235,7 +235,7 @@ struct PostedRemoval {
     uint32_t since = MilliSecs();
 
     bool MayBegin() const { return Component<IJQMain>::Get().WIsAtRootLevel() && !(isInside && Component<INestedCalls>::Get().IsInside()); }
-    bool HasTime() const { return MilliSecs() - since < kPatienceOfHostsMs; }
+    bool HasTime() const { return !connection->Protocol() || MilliSecs() - since < kPatienceOfHostsMs; }  // a host that has gone doesn't wait
 };
 
 }  // namespace
@@ -247,12 +247,12 @@ static void Remove(std::unique_ptr<PostedRemoval> removal)
 {
     const std::shared_ptr<RTConnection> connection = removal->connection;
     RTAnswer answer = removal->answer;
-    const bool isThere = JQContext::IsValidContext(connection->Context());
+    const bool mayRemove = MayRemoveAll(*connection);
     if (!removal->MayBegin()) {
-        answer.error = isThere ? NameWhatDoesntEnd(connection->Context()) : kNoErr;
+        answer.error = mayRemove ? NameWhatDoesntEnd(connection->Context()) : kNoErr;
         return AnswerHost(*connection, answer);
     }
-    removal->isInside = isThere && IsInsideOfAny(connection->Context());
+    removal->isInside = mayRemove && IsInsideOfAny(connection->Context());
     if (!removal->isInside)
         RemoveAll(*connection, answer);
     else if (PostWork<Remove, MustWait>({}, std::move(removal)))

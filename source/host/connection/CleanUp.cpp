@@ -56,33 +56,58 @@ static void RemoveProbes(const JQContext* context)
     });
 }
 
-// Closes the units of an unfinished deployment for their viewers and clients, which would otherwise keep them loaded. The next deployment
-// brings new ones.
-static void LetGoOfUnfinishedUnits(const JQContext* context)
+// Stops the units of an unfinished deployment. The next deployment brings new ones, and first closes those that are still there.
+static std::vector<LinkObjWatcher> StopUnfinishedUnits(const JQContext* context)
 {
+    std::vector<LinkObjWatcher> stopped;
     for (const LinkObjWatcher& watcher : WatchFlagged(DownLoadableLinkObj::kDownloaded)) {
         Gexon* const unit = UnitOf(watcher.Get());
         if (!unit || unit->GetContext() != context || IsHeld(unit) || IsCalledByOthers(unit, DownLoadableLinkObj::kDownloaded))
             continue;
         for (DataSpace* const run : RunsOf({unit}))
             (void)ContextResetKQ(run, 0);
-        LetGoOfViewersAndClients(unit);
-        if (watcher.Get())
-            CloseOnceItEnds(static_cast<DownLoadableLinkObj*>(watcher.Get()));
+        CloseOnceItEnds(static_cast<DownLoadableLinkObj*>(watcher.Get()));
+        stopped.push_back(watcher);
+    }
+    return stopped;
+}
+
+// Returns the objects that hosts have sent, which no longer remain loaded for their sake.
+static std::vector<LinkObjWatcher> TakeDownloadedObjects(const JQContext* context)
+{
+    std::vector<LinkObjWatcher> objects = WatchFlagged(DownLoadableLinkObj::kDownloaded | kSentAsProbe);
+    std::erase_if(objects, [=](const LinkObjWatcher& each) {
+        return !each.Get()->InheritsFrom(DownLoadableLinkObj::kType) || each.Get()->Identity().GetContext() != context;
+    });
+    for (const LinkObjWatcher& each : objects)
+        each.Get()->ClearFlags(DownLoadableLinkObj::kDownloaded);
+    return objects;
+}
+
+static void Release(const std::vector<LinkObjWatcher>& objects)
+{
+    const AutoCloseOperation operation(AutoCloseOperation::kDirect);
+    for (const LinkObjWatcher& each : objects) {
+        auto* const object = static_cast<DownLoadableLinkObj*>(each.Get());
+        if (object && !object->GetEjqChannel())  // otherwise the host decides when to close it
+            object->Purge(0, 1);
     }
 }
 
-void ReleaseDownloadedObjects(const JQContext* context)
+void ReleaseDownloadedObjects(const JQContext* context) { Release(TakeDownloadedObjects(context)); }
+
+// Removes what the host has sent. Units of an unfinished deployment are also closed for their viewers and clients, which would otherwise keep them
+// loaded. That can take as long as a client's run, and the next host may send other objects meanwhile. So the objects are chosen before.
+static void RemoveSentObjects(const JQContext* context, bool wasDeploying)
 {
-    const AutoCloseOperation operation(AutoCloseOperation::kDirect);
-    for (const LinkObjWatcher& watcher : WatchFlagged(DownLoadableLinkObj::kDownloaded | kSentAsProbe)) {
-        auto* const object = static_cast<DownLoadableLinkObj*>(watcher.Get());
-        if (!object || !object->InheritsFrom(DownLoadableLinkObj::kType) || object->Identity().GetContext() != context)
-            continue;
-        object->ClearFlags(DownLoadableLinkObj::kDownloaded);
-        if (!object->GetEjqChannel())  // otherwise the host decides when to close it
-            object->Purge(0, 1);
-    }
+    std::vector<LinkObjWatcher> unfinished;
+    if (wasDeploying)
+        Surely([&] { unfinished = StopUnfinishedUnits(context); });
+    const std::vector<LinkObjWatcher> sent = TakeDownloadedObjects(context);
+    for (const LinkObjWatcher& each : unfinished)
+        if (Gexon* const unit = UnitOf(each.Get()))
+            Surely([=] { LetGoOfViewersAndClients(unit); });
+    Release(sent);
 }
 
 void RTConnection::Detach()
@@ -125,9 +150,7 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     m_cleaningUp = false;  // what follows may wait for programs that end. Meanwhile the next host may come, and go
     Surely([&] { Component<IContextProfiler>::Get().SetProfilerState(false, context); });
     cleanUpUnits(RemoveProbes);
-    if (wasDeploying)
-        cleanUpUnits(LetGoOfUnfinishedUnits);
-    cleanUpUnits(ReleaseDownloadedObjects);
+    cleanUpUnits([=](JQContext* units) { RemoveSentObjects(units, wasDeploying); });
     return kNoErr;
 }
 

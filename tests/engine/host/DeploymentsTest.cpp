@@ -13,6 +13,7 @@
 #include "server/refs/KQRef.h"
 #include "support/TimeLimit.h"
 #include "units/graph/DownLoadableLinkObj.h"
+#include <optional>
 #include <thread>
 
 namespace {
@@ -63,6 +64,35 @@ protected:
         });
     }
     uint32_t m_ref = 0;
+};
+
+// Hosts that disconnect before they have ended their deployment.
+class CutDeployments : public Deployments {
+protected:
+    static inline const std::string kDeaf = "deafclones.kq";
+
+    CutDeployments() { m_endsDeployments = false; }
+
+    // A client runs one of the units, and the main thread waits for the end of that run.
+    Gexon* CutOneThatRuns(std::vector<std::string> others)
+    {
+        Gexon* running = nullptr;
+        {
+            Host host(PortForHosts());
+            others.insert(others.begin(), kDeaf);
+            EXPECT_TRUE(Download(host, others));
+            OnMainLoop([&] {
+                uint32_t ref = 0;
+                ASSERT_EQ(KQRefGetByName(kLocalAppRef, QualifiedName(kDeaf), {.options = kKQRefTrusted | kKQRefClonesHere | kKQRefOwnChoiceOfDS}, &ref), kNoErr);
+                running = ResolveKQRef(ref)->targetDS->Header()->unit;
+                EXPECT_EQ(ContextRunKQ(running, 0, false, 0), kNoErr);
+            });
+            Until([&] { return Get(running, 0) > 0; });
+        }
+        while (!IsResetInProgress())
+            ThSleep(1);
+        return running;
+    }
 };
 
 // The engine has started a program from its own disk.
@@ -539,26 +569,11 @@ TEST_F(Deployments, StayOnceTheirHostHasOpenedThemAgain)
 }
 
 // What the first host has sent is removed, as it didn't send all. But a client still runs a part of it.
-TEST_F(Deployments, LetOtherHostsInWhileTheyAreRemoved)
+TEST_F(CutDeployments, LetOtherHostsInWhileTheyAreRemoved)
 {
-    const std::string late = "deafclones.kq";
     const TimeLimit limit;
-    m_endsDeployments = false;
     Play([&] {
-        Gexon* running = nullptr;
-        {
-            Host host(PortForHosts());
-            EXPECT_TRUE(Download(host, {late}));
-            OnMainLoop([&] {
-                uint32_t ref = 0;
-                ASSERT_EQ(KQRefGetByName(kLocalAppRef, QualifiedName(late), {.options = kKQRefTrusted | kKQRefClonesHere | kKQRefOwnChoiceOfDS}, &ref), kNoErr);
-                running = ResolveKQRef(ref)->targetDS->Header()->unit;
-                EXPECT_EQ(ContextRunKQ(running, 0, false, 0), kNoErr);
-            });
-            Until([&] { return Get(running, 0) > 0; });
-        }
-        while (!IsResetInProgress())  // from now on the main thread waits
-            ThSleep(1);
+        Gexon* const running = CutOneThatRuns({});
         { const Host next(PortForHosts()); }
         Host last(PortForHosts());
         EXPECT_TRUE(Download(last, {kOther}));
@@ -566,6 +581,41 @@ TEST_F(Deployments, LetOtherHostsInWhileTheyAreRemoved)
         Until([] { return !IsResetInProgress(); });
         OnMainLoop([] { EXPECT_TRUE(FindKQByName(kOther)); });
         CleanUp(last);
+    });
+}
+
+TEST_F(CutDeployments, AreRemovedAlsoIfTheNextIsCutMeanwhile)
+{
+    const TimeLimit limit;
+    Play([&] {
+        Gexon* const running = CutOneThatRuns({});
+        std::optional<Host> next(PortForHosts());
+        EXPECT_TRUE(Download(*next, {kOther}));
+        LetEnd(running);
+        Until([] { return !IsResetInProgress() && !FindKQByName(kDeaf); });
+        OnMainLoop([] { EXPECT_TRUE(FindKQByName(kOther)); });
+        next.reset();
+        Until([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+        OnMainLoop([] { EXPECT_FALSE(FindKQByName(kOther)); });
+    });
+}
+
+// The next host has another version of a unit.
+TEST_F(CutDeployments, LeaveNothingToTheNext)
+{
+    const TimeLimit limit;
+    Play([&] {
+        m_wanted = 4;
+        Gexon* const running = CutOneThatRuns(kWhole);
+        m_wanted = 2;
+        m_endsDeployments = true;
+        Host next(PortForHosts());
+        EXPECT_TRUE(Download(next, kWhole));
+        EXPECT_EQ(m_errors.size(), kWhole.size()) << "each must be sent again";
+        LetEnd(running);
+        Until([] { return !IsResetInProgress() && !FindKQByName(kDeaf); });
+        ExpectItRuns(next);
+        CleanUp(next);
     });
 }
 

@@ -655,6 +655,28 @@ TEST_F(PreparedRuns, KeepNoHostWhoRemovesThem)
     ExpectNothingStays();
 }
 
+// Nobody waits for the answer any more, but the next host would take the units for its own.
+TEST_F(PreparedRuns, AreRemovedLaterIfTheHostHasGone)
+{
+    Gexon* const broods = Load("broods.kq");
+    Play([&] {
+        std::thread run = Run(broods, kStoppedErr);
+        (void)AwaitPreparation();
+        {
+            TalkingHost host(PortForHosts());
+            host.Tell(kOpCleanUpTestSet, "");
+            host.Tell(kOpPing, "");
+            (void)host.HearUntil(kOpPingAck);
+        }
+        UntilInAnyLoop([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+        AdvanceClock(31'000);
+        ExpectClientsGoOn();
+        LetPrepare(broods);
+        run.join();
+    });
+    ExpectNothingStays();
+}
+
 TEST_F(PreparedRuns, DontKeepTheEngineFromEnding)
 {
     Gexon* const broods = Load("broods.kq");
