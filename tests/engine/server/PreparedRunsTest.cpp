@@ -8,6 +8,7 @@
 #include "host/commands/ClosedUnits.h"
 #include "host/TalkingHost.h"
 #include "linker/graph/LoadState.h"
+#include "platform/Clock.h"
 #include "remotecall/TCPServerPacket.h"
 #include "remotecall/TSServer.h"
 #include "server/NetworkServers.h"

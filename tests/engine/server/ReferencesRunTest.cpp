@@ -18,7 +18,6 @@
 #include "server/posted/PostedRefs.h"
 #include "server/properties/KQPropertyTable.h"
 #include "server/refs/KQRef.h"
-#include "server/refs/KQRef.h"
 #include "server/running/RunKQMethod.h"
 #include "server/ThisApp.h"
 #include "support/EngineThread.h"
@@ -29,6 +28,7 @@
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/refnums/RefnumKinds.h"
+#include "units/testset/TestSet.h"
 #include <algorithm>
 #include <atomic>
 #include <barrier>
