@@ -149,15 +149,24 @@ static void CloseWithProgramOf(OrNull<const QElement*> clump, uint32_t conn)
 
 // -- Streams
 
+namespace {
+
+struct StreamOpening : ServiceWait {
+    StreamOpening(WaitRecord* record, uint32_t* where) : ServiceWait(record), conn(where) {}
+    uint32_t* const conn;  // belongs to the clump, like the record
+};
+
+}  // namespace
+
 static void Opened(NCEvt* event, uint32_t conn)
 {
-    const std::unique_ptr<ServiceWait> opening(reinterpret_cast<ServiceWait*>(event->refcon));
+    const std::unique_ptr<StreamOpening> opening(reinterpret_cast<StreamOpening*>(event->refcon));
     WaitRecord* const record = opening->TakeRecord();
     if (!record) {
         NCClose(conn);
         return;
     }
-    record->conn = conn;
+    *opening->conn = record->conn = conn;
     if (!event->err)
         CloseWithProgramOf(record->clump, conn);
     Wake(record, event->err);
@@ -179,13 +188,19 @@ static MgErr Open(WaitRecord* record, int32_t timeoutMs, OrNull<const uint16_t*>
     }
     remote.port = port;
     local.port = localPort ? *localPort : 0;
-    auto opening = std::unique_ptr<ServiceWait>(new (std::nothrow) ServiceWait(record));
+    auto opening = std::unique_ptr<StreamOpening>(new (std::nothrow) StreamOpening(record, conn));
     if (const MgErr err = opening ? opening->Begin() : kMemErr)
         return err;
-    ServiceWait* const begun = opening.release();  // owned by the callback, which may run at once
-    const MgErr err = NCConnectLow(&local, &remote, Opened, uint32_t(begun), timeoutMs, conn, 0, nullptr, true);
-    if (err != kInProgressErr)
-        (void)std::unique_ptr<ServiceWait>(begun)->TakeRecord();
+    StreamOpening* const begun = opening.release();  // owned by the callback, which may run at once
+    uint32_t opened = 0;
+    const MgErr err = NCConnectLow(&local, &remote, Opened, uint32_t(begun), timeoutMs, &opened, 0, nullptr, true);
+    if (err == kInProgressErr)
+        return err;
+    if (!std::unique_ptr<StreamOpening>(begun)->TakeRecord()) {  // the clump was stopped, and has continued
+        (void)NCClose(opened);
+        return kInProgressErr;
+    }
+    *conn = opened;
     return err;
 }
 

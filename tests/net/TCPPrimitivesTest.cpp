@@ -5,8 +5,10 @@
 #include "net/NConn.h"
 #include "net/TCPPrimitives.h"
 #include "support/ClumpSpace.h"
+#include "support/EngineThread.h"
 #include "support/RunningExec.h"
 #include "support/TestKQ.h"
+#include <atomic>
 #include <cstring>
 #include <gtest/gtest.h>
 
@@ -34,6 +36,7 @@ protected:
         m_unit.MakeReady();
         m_space.header.owner = m_unit.dataSpace;
         DSHeader* const unit = m_unit.dataSpace->Header();
+        m_space.header.entry.rights = unit->entry.rights;
         unit->entry.caller = &unit->goElement;  // the unit runs by itself, without a caller
         GetCurrentECTX()->running = &m_space.clumps[m_next++];
     }
@@ -144,24 +147,29 @@ TEST_F(PrimitivesTest, ProgramsTalkOverTCP)
         EXPECT_FALSE(NCIsValidConnection(conn));
 }
 
-// A reset closes the connection that a clump waits for. At that moment, the connection may just have been made.
-TEST_F(PrimitivesTest, ConnectionsComeWhileTheirProgramIsStopped)
+// A reset ends the clump's wait as soon as it can. The clump may then free what it has passed, although the call hasn't returned yet.
+TEST_F(PrimitivesTest, StoppedProgramsDontWaitForTheirConnections)
 {
+    constexpr uint32_t kOthers = 7;
     ASSERT_EQ(Listen(), kNoErr);
     const Text host("127.0.0.1");
-    for (int32_t i = 0; i < 8; i++) {
+    for (int32_t i = 0; i < 12; i++) {
         WaitRecord record{NewClump(), kNoErr, 0};
-        QElement* const clump = record.clump;
+        const QElement* const clump = record.clump;
         uint32_t conn = 0;
-        {
-            const ThMutexHolder reset(m_unit.dataSpace->Header()->entry.rights);
-            if (TCPOpenConCover(&record, -1, nullptr, m_port, &conn, host.handle) != kInProgressErr)
-                continue;
-            ThSleep(20);
-            const Temporarily isCalling(&tCallsElementCleanups, true);
-            (void)NCClose(conn);
-        }
-        WaitUntilWoken(clump);
+        std::atomic<bool> isOpen = false;  // at once, without a wait
+        EngineThread reset([&] {
+            for (ElementCleanup cleanup; !isOpen && !__atomic_load_n(&clump->queuedLevel, __ATOMIC_ACQUIRE);) {
+                const ThMutexHolder holder(m_space.header.entry.rights);
+                const Temporarily isCalling(&tCallsElementCleanups, true);
+                if (m_space.header.elementCleanups && (cleanup = m_space.header.elementCleanups[clump->index - 1]).proc)
+                    cleanup.proc(cleanup.argument);
+            }
+            conn = kOthers;
+        });
+        isOpen = TCPOpenConCover(&record, -1, nullptr, m_port, &conn, host.handle) != kInProgressErr;
+        reset.Join();
+        EXPECT_EQ(conn, kOthers);
     }
 }
 
