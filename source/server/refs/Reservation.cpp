@@ -210,16 +210,20 @@ void StopRunsOf(const std::vector<uint32_t>& refs)
             (void)StopRunOf(record);
 }
 
-void EndRunOf(uint32_t ref)
+// Returns false if something still runs after that time.
+static bool EndRunInTime(uint32_t ref, uint32_t patienceMs)
 {
-    constexpr int32_t kAndWait = 1;
+    constexpr int32_t kMostRuns = 2;  // a client may have started a run and also called the unit: the second begins when the first has ended
+    const LettingGo reserve;
     KQRef* record = nullptr;
-    if (gKQRefJar.GetCookieInfo(ref, &record))
-        return;
-    if (DataSpace* const running = RunningSpaceOf(record))
-        ContextResetDataSpace(running, kAndWait);
+    for (int32_t i = 0; i < kMostRuns && !gKQRefJar.GetCookieInfo(ref, &record); i++)
+        if (DataSpace* const running = RunningSpaceOf(record); running && !StopAndWait({running}, patienceMs))
+            return false;
     FinishRelease(ref);
+    return true;
 }
+
+void EndRunOf(uint32_t ref) { (void)EndRunInTime(ref, UINT32_MAX); }
 
 static void GiveUpDataSpace(KQRef* ref)
 {
@@ -254,21 +258,6 @@ MgErr KqroUnreserveRef(KQRef* ref)
 
 // -- Changing a reservation
 
-// Like EndRunOf, but waits for a second at most: clients and outside code may change the reservation while the unit doesn't look whether it
-// was stopped. Returns false if it still runs.
-static bool EndRunInTime(uint32_t ref)
-{
-    constexpr uint32_t kPatienceMs = 1000;
-    const LettingGo reserve;
-    KQRef* record = nullptr;
-    if (gKQRefJar.GetCookieInfo(ref, &record))
-        return true;
-    if (DataSpace* const running = RunningSpaceOf(record); running && !StopAndWait({running}, kPatienceMs))
-        return false;
-    FinishRelease(ref);
-    return true;
-}
-
 static MgErr TellOfEndlessRun(const Gexon* unit)
 {
     const AlwaysLogged event;
@@ -278,10 +267,11 @@ static MgErr TellOfEndlessRun(const Gexon* unit)
 
 MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state, const Caller& caller)
 {
+    constexpr uint32_t kPatienceMs = 1000;  // clients and outside code may change the reservation while the unit doesn't look whether it was stopped
     if (ref->reservation == uint32_t(state))
         return kNoErr;
     const uint32_t number = ref->selfRef;
-    const bool hasEnded = EndRunInTime(number);
+    const bool hasEnded = EndRunInTime(number, kPatienceMs);
     if (!gKQRefJar.IsACookie(number))
         return kBadKQRefErr;
     if (!hasEnded)

@@ -467,6 +467,22 @@ TEST_F(ReferencesRun, NobodyGetsACallerThatIsBeingDeleted)
     RunUntil([] { return gKQRefJar.Size() == 0; });
 }
 
+// A client starts the unit, and calls it before that run has ended.
+TEST_F(ReferencesRun, UnitsGoWhenBothTheirRunAndTheirCallHaveEnded)
+{
+    Place("toils.kq");
+    const PathRef path("/c/toils.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted | kKQRefReserve | kKQRefOwnChoiceOfDS}, &ref), kNoErr);
+    CallKQAsynchronously(ref, {}, false, false, nullptr);
+    ProxyCallerAsyncRef* call = nullptr;
+    ASSERT_EQ(KQRefStartProxyCall(ref, &call), kNoErr);
+    (void)DisposeKQRefList(FindKQByName("toils.kq"));
+    EXPECT_FALSE(KQRefIsARefNum(ref));
+    EXPECT_EQ(FindKQByName("toils.kq.ProxyCaller"), nullptr);
+    RunUntil([] { return gKQRefJar.Size() == 0; });
+}
+
 TEST_F(ReferencesRun, AReferenceOutlivesItsCall)
 {
     Place("endless.kq");
