@@ -331,9 +331,9 @@ protected:
         if (m_guest)
             RemoveGuest();
         for (Gexon* const probe : m_limits)
-            Component<IProbeRuntime>::Get().UnhookProbe(probe);
+            Component<IProbeRuntime>::Get().UnhookProbe(probe, IProbeRuntime::kTimeToEndMs);
         for (Gexon* const probe : m_displays)
-            Component<IProbeRuntime>::Get().UnhookProbe(probe);
+            Component<IProbeRuntime>::Get().UnhookProbe(probe, IProbeRuntime::kTimeToEndMs);
         for (Program& program : m_programs) {
             RunUntil([&] { return !Runs(program); });
             if (program.walk)
@@ -419,7 +419,7 @@ protected:
         IProbeRuntime& probes = Component<IProbeRuntime>::Get();
         Gexon* const display = m_displays[place * kDisplaysOfWire + number];
         if (!isOn)
-            return probes.UnhookProbe(display);
+            return probes.UnhookProbe(display, IProbeRuntime::kTimeToEndMs);
         EXPECT_EQ(probes.HookProbe(display, unit.gexon->m_execution.DataBlock(), uint32_t(unit.nodes.front().number), kWire), kNoErr);
         unit.shown[number] = unit.onWire;
     }
@@ -493,7 +493,7 @@ protected:
         if (unit.isLimited) {
             EXPECT_EQ(probes.HookProbe(m_limits[place], unit.gexon->m_execution.DataBlock(), uint32_t(unit.nodes.front().number), kWire), kNoErr);
         } else {
-            probes.UnhookProbe(m_limits[place]);
+            probes.UnhookProbe(m_limits[place], IProbeRuntime::kTimeToEndMs);
         }
     }
     void StepIn(Sequence& sequence, Program& program)

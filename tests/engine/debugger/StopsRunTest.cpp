@@ -275,6 +275,8 @@ protected:
         RunUntil([this] { return !IsActive(m_steps); });
         EXPECT_EQ(Get(m_steps, kStepsResult), result);
     }
+    // As a host does that may attach the probe again.
+    static void TakeOff(Gexon* probe) { Probes().UnhookProbe(probe, IProbeRuntime::kTimeToEndMs); }
     static void LetEnd(Gexon* probe) { __atomic_store_n(&probe->m_execution.dataBlock->Header()->clumps[0].codeWord, 1, __ATOMIC_RELAXED); }
     static void SetTrue(bool* isHandled) { *isHandled = true; }
     static void GiveBackAndLetGetReady(uint32_t ref, Gexon* probe)
@@ -303,11 +305,11 @@ TEST_F(ProbesRunTest, ShowWhatFlows)
     RunWith(40);
     EXPECT_EQ(Get(probe, 0), 42);
     EXPECT_EQ(TextOf(probe), "42");
-    Probes().UnhookProbe(probe);
+    TakeOff(probe);
     RunWith(1);
     EXPECT_EQ(Get(probe, 0), 42);
     EXPECT_EQ(Get(second, 0), 3);
-    Probes().UnhookProbe(second);
+    TakeOff(second);
     EXPECT_EQ(Space()->Header()->probeUnits, nullptr);
     EXPECT_EQ(Space()->Header()->debugTable->entries[kSumNode][4], 0);
     RemoveUnit(m_steps);
@@ -409,7 +411,7 @@ TEST_F(ProbesRunTest, StopTheProgramWhereTheirCodeSaysSo)
         }
         EXPECT_EQ(Get(m_steps, kStepsResult), 2 * (left + 2));
     }
-    Probes().UnhookProbe(limit);
+    TakeOff(limit);
     EXPECT_FALSE(Probes().IsSmartProbe(limit));
     EXPECT_EQ(limit->m_execution.reservedCount, 0);
     RemoveUnit(m_steps);
@@ -423,7 +425,7 @@ TEST_F(ProbesRunTest, HoldNobodyWhenTheyAreStopped)
     ExpectEnd(0);
 
     StartUntilHeldBy(stuck);
-    Probes().UnhookProbe(stuck);
+    TakeOff(stuck);
     ExpectEnd(84);
     RemoveUnit(m_steps);
 }
@@ -488,9 +490,9 @@ TEST_F(ProbesRunTest, HoldWhoComesWhileTheyRunForNobody)
     EXPECT_EQ(ContextResetKQ(Space(), 0), kNoErr);
     ExpectEnd(0);
 
-    Probes().UnhookProbe(stuck);
+    TakeOff(stuck);
     StartUntilHeldBy(stuck);
-    Probes().UnhookProbe(stuck);
+    TakeOff(stuck);
     ExpectEnd(84);
     RemoveUnit(m_steps);
 }
@@ -511,7 +513,7 @@ TEST_F(ProbesRunTest, LeaveNoClumpWaiting)
         DataSpace* const dataSpace = program->m_execution.dataBlock;
         switch (random() % 6) {
         case 0: EXPECT_EQ(Probes().HookProbe(probe, dataSpace, kSumNode, 1), kNoErr); break;
-        case 1: Probes().UnhookProbe(probe); break;
+        case 1: TakeOff(probe); break;
         case 2: (void)ContextResetKQ(dataSpace, 1); break;  // unless it has ended
         case 3: Probes().EnableAfterProbes(program); break;
         default:
@@ -522,7 +524,7 @@ TEST_F(ProbesRunTest, LeaveNoClumpWaiting)
         RunIdleStep(true);
     }
     for (Gexon* const probe : probes)
-        Probes().UnhookProbe(probe);
+        TakeOff(probe);
     RunUntil([&] { return std::ranges::none_of(programs, IsActive); });
     for (Gexon* const program : programs) {
         RunToEnd(program);
