@@ -1,5 +1,6 @@
 // Programs that take long to prepare their runs, or never finish that: only clients and programs that need them wait.
 #include "components/PostWork.h"
+#include "core/memory/LettingGo.h"
 #include "engine/support/DebuggingHost.h"
 #include "engine/support/Peers.h"
 #include "engine/support/ScriptedEngine.h"
@@ -579,6 +580,20 @@ INSTANTIATE_TEST_SUITE_P(Clients, PreparedRunsEnd, testing::Values(
     Impatience{"StopsTheRun", false, Stop}, Impatience{"GivesTheRunBack", false, GiveBack}, Impatience{"LeavesTheRun", false, nullptr},
     Impatience{"GivesTheReservationBack", true, GiveBack}, Impatience{"LeavesTheReservation", true, nullptr}),
     [](const auto& info) { return info.param.name; });
+
+// Memory that is kept for releases would be used up by whatever other clients ask for.
+TEST_F(PreparedRuns, LeaveTheReserveOfMemoryAlone)
+{
+    Gexon* const broods = Load("broods.kq");
+    Play([&] {
+        std::thread run = Run(broods);
+        (void)AwaitPreparation();
+        InAnyLoop([] { EXPECT_FALSE(LettingGo::IsHere()); });
+        LetPrepare(broods);
+        run.join();
+    });
+    ExpectResults({broods});
+}
 
 // The program's memory for the answer is gone when the unit is ready.
 TEST_F(PreparedRuns, LeaveNothingToAProgramThatWasStopped)
