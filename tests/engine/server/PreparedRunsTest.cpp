@@ -1,5 +1,6 @@
 // Programs that take long to prepare their runs, or never finish that: only clients and programs that need them wait.
 #include "components/PostWork.h"
+#include "core/memory/AllocTracker.h"
 #include "core/memory/LettingGo.h"
 #include "engine/support/DebuggingHost.h"
 #include "engine/support/Peers.h"
@@ -690,6 +691,34 @@ TEST_F(PreparedRuns, AreRemovedLaterIfTheHostHasGone)
         LetPrepare(broods);
         run.join();
     });
+    ExpectNothingStays();
+}
+
+// The removal waits until the unit has got ready. Then one allocation fails, each in turn.
+TEST_F(PreparedRuns, LeaveNoHostWithoutAnAnswer)
+{
+    static thread_local int32_t left;
+    for (int32_t failing = 0; failing < 40 && !HasFailure(); failing++)
+        Play([&] {
+            OnMainLoop([this] { (void)Load("broods.kq"); });
+            std::thread run = Run(Find("/c/broods.kq"), kStoppedErr);
+            const Gexon* const broods = AwaitPreparation();
+            TalkingHost host(PortForHosts());
+            host.Tell(kOpCleanUpTestSet, "");
+            host.Tell(kOpPing, "");
+            (void)host.HearUntil(kOpPingAck);
+            InAnyLoop([=] {
+                left = failing;
+                gAllocRefuseProc = [](size_t) { return ThIsStartUpThread() && left-- == 0; };
+                LetPrepare(broods);
+            });
+            const MgErr err = host.HearUntil(kOpCleanedUpTestSet).error;
+            gAllocRefuseProc = nullptr;
+            EXPECT_TRUE(err == kNoErr || err == kMemErr) << err << ", allocation " << failing;
+            run.join();
+            host.Tell(kOpCleanUpTestSet, "");
+            EXPECT_EQ(host.HearUntil(kOpCleanedUpTestSet).error, kNoErr);
+        });
     ExpectNothingStays();
 }
 
