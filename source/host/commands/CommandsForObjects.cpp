@@ -212,6 +212,7 @@ static MgErr StopAndRemoveAll(const RTConnection& connection)
     if (!MayRemoveAll(connection))
         return kNoErr;
     JQContext* const context = connection.Context();
+    const RemovalOfAll opensNoUnits(context);
     if (const MgErr err = StopAllInTime(context))
         return err;
     if (MayRemoveAll(connection)) {

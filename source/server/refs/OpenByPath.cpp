@@ -20,6 +20,7 @@
 #include "units/Gexon.h"
 #include "units/LoadInstrumentSource.h"
 #include "units/NewUnits.h"
+#include "units/testset/TestSetCleanup.h"
 
 static bool IsExported(const LinkIdentity& identity, const KQRefRequest& request)
 {
@@ -99,7 +100,7 @@ static MgErr Load(const LinkIdentity& identity, const KQRefRequest& request, Gex
 MgErr ThisApp::GetRefByPath(uint32_t, ConstPath path, const KQRefRequest& request, KQRef** out, OrNull<GetKQAsyncRef**> async)
 {
     *out = nullptr;
-    if (GetContext()->StateFlags() & kContextCloseBegun)
+    if (GetContext()->StateFlags() & kContextCloseBegun || RemovalOfAll::IsOf(GetContext()))
         return kNoFurtherLoadsErr;
     const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(path, GetContext());
     Gexon* unit = FindOriginalKQByIdentity(identity);
@@ -124,7 +125,7 @@ MgErr ThisApp::GetRefByPath(uint32_t, ConstPath path, const KQRefRequest& reques
 MgErr ThisApp::GetRefByName(uint32_t, const QualifiedName& name, const KQRefRequest& request, KQRef** out, GetKQAsyncRef**)
 {
     *out = nullptr;
-    if (GetContext()->StateFlags() & kContextCloseBegun)
+    if (GetContext()->StateFlags() & kContextCloseBegun || RemovalOfAll::IsOf(GetContext()))
         return kNoFurtherLoadsErr;
     Gexon* const unit = FindKQByName(name, GetContext());
     if (!unit || unit->m_flags3 & kKQLeaving)
