@@ -596,6 +596,28 @@ TEST_F(PreparedRuns, LeaveTheReserveOfMemoryAlone)
     ExpectResults({broods});
 }
 
+// A program runs continuously, and its callee gets ready for the next run. Others would still find a unit that a client has given back.
+TEST_F(PreparedRuns, KeepNoUnitsThatOthersGiveBack)
+{
+    Gexon* const caller = Load("callsbroods.kq");
+    Play([&] {
+        std::thread first([&] { InAnyLoop([&] { EXPECT_EQ(GetMyComputerJQContext()->ExecBehavior()->DoFreeRunCommand(&caller->m_execution, 0), kNoErr); }); });
+        const Gexon* const broods = AwaitPreparation();
+        LetPrepare(broods);
+        first.join();
+        UntilInAnyLoop([&] { return Get(caller, 0) > 42; });
+        LetPrepare(broods, kForEver);
+        UntilInAnyLoop([&] { return IsPreparing(broods) && !caller->m_execution.dataBlock->Header()->goElement.state; });
+        AdvanceClock(1'000);
+        EXPECT_TRUE(RawCaller(PortForCallers()).Open("/c/sum.kq"));
+        UntilInAnyLoop([] { return !Find("/c/sum.kq"); });
+        LetPrepare(broods, kEndsIfStopped);
+        InAnyLoop([&] { EXPECT_EQ(ContextDoResetKQ(caller), kNoErr); });
+        UntilInAnyLoop([&] { return !IsActive(caller); });
+    });
+    RemoveUnit(caller);
+}
+
 // The program's memory for the answer is gone when the unit is ready.
 TEST_F(PreparedRuns, LeaveNothingToAProgramThatWasStopped)
 {
