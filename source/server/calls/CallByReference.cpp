@@ -39,7 +39,7 @@ int32_t IsAdaptiveInplaceness(DataSpace* callee, OrNull<UHandle> places, uint32_
 static const DSHeader* CallerOf(const DSHeader* dataSpace)
 {
     const QElement* const caller = dataSpace->entry.caller;
-    return caller && caller != &dataSpace->goElement ? caller->dataSpace : nullptr;
+    return caller && caller->dataSpace != dataSpace ? caller->dataSpace : nullptr;  // an own element begins a run or prepares one
 }
 
 // A reentrant unit may call another instance of itself.

@@ -582,6 +582,17 @@ INSTANTIATE_TEST_SUITE_P(Clients, PreparedRunsEnd, testing::Values(
     Impatience{"GivesTheReservationBack", true, GiveBack}, Impatience{"LeavesTheReservation", true, nullptr}),
     [](const auto& info) { return info.param.name; });
 
+// The main thread waits for the program's code, which asks the main thread to open a unit.
+TEST_F(PreparedRuns, MayCallUnitsByReference)
+{
+    Gexon* const program = Load("forearms.kq");
+    ASSERT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
+    RunUntil([=] { return !IsActive(program); });
+    EXPECT_EQ(Get(program, 0), 7) << "the unit that it refers to";
+    EXPECT_EQ(Get(program, 1), 7) << "the unit that it opens";
+    RemoveUnit(program);
+}
+
 // Memory that is kept for releases would be used up by whatever other clients ask for.
 TEST_F(PreparedRuns, LeaveTheReserveOfMemoryAlone)
 {
