@@ -582,6 +582,24 @@ INSTANTIATE_TEST_SUITE_P(Clients, PreparedRunsEnd, testing::Values(
     Impatience{"GivesTheReservationBack", true, GiveBack}, Impatience{"LeavesTheReservation", true, nullptr}),
     [](const auto& info) { return info.param.name; });
 
+// The unit waits for an instrument that never answers, and clients give up and try again, day and night. Each wait would be inside the former.
+TEST_F(PreparedRuns, RefuseWhoNeedsThemWhileTheyHangAfterAStop)
+{
+    Gexon* const caller = Load("callsbroods.kq");
+    Play([&] {
+        std::optional<RawCaller> impatient(PortForCallers());
+        Reserve(*impatient, impatient->Open("/c/broods.kq"));
+        const Gexon* const broods = AwaitPreparation();
+        impatient.reset();
+        UntilInAnyLoop([=] { return IsBeingReset(broods->m_execution.dataBlock); });
+        AdvanceClock(1'000);
+        Run(caller, kWrongStateErr).join();
+        EXPECT_FALSE(RawCaller(PortForCallers()).Open("/c/callsbroods.kq", caller->GetCPTM()));
+        LetPrepare(broods);
+    });
+    ExpectNothingStays();
+}
+
 // The main thread waits for the program's code, which asks the main thread to open a unit.
 TEST_F(PreparedRuns, MayCallUnitsByReference)
 {
