@@ -108,11 +108,11 @@ static inline int ReplaceText(struct PathRef* path, const void* text, int type, 
 }
 #define AddValue(text, format, value) AddValueAs(text, format, PLACE_OF_ONE(value), TypeOf_##value)
 
-enum ValueKind { kTakesSeveral, kTakesOther, kTakesText, kTakesReal, kTakesInteger };
+enum ValueKind { kTakesSeveral, kTakesOther, kTakesText, kTakesReal, kTakesInteger, kTakesUnsigned };
 #define KIND_OF(value)                                                                                                  \
     _Generic((value), struct LStr**: kTakesText, float: kTakesReal, double: kTakesReal, signed char: kTakesInteger,    \
-             short: kTakesInteger, int: kTakesInteger, long long: kTakesInteger, unsigned char: kTakesInteger,         \
-             unsigned short: kTakesInteger, unsigned: kTakesInteger, unsigned long long: kTakesInteger,                \
+             short: kTakesInteger, int: kTakesInteger, long long: kTakesInteger, unsigned char: kTakesUnsigned,        \
+             unsigned short: kTakesUnsigned, unsigned: kTakesUnsigned, unsigned long long: kTakesUnsigned,             \
              struct PathRef*: kTakesOther, struct TimeStamp: kTakesOther, struct ComplexSGL: kTakesOther,              \
              struct ComplexDBL: kTakesOther, default: kTakesSeveral)
 #define PLACE_OF_ONE(value) \
@@ -214,18 +214,13 @@ static inline void AskForWord(const char* format, const struct ValueFormat* word
     memcpy(own, behind, LengthOf(behind) + 1);
 }
 
-/* Returns whether the text ends, apart from blanks, before it differs from the format. */
-static inline int EndsWithin(const char* text, int length, const char* format)
+/* Returns the length of the format without the blanks and the separator at its end, which a line's last column may lack. */
+static inline int LengthForLastColumn(const char* format, const char* behindValue)
 {
-    for (; length && (unsigned char)text[length - 1] <= ' '; length--) {
-    }
-    for (; length; text++, length--) {
-        while (*format == ' ')
-            format++;
-        if ((unsigned char)*text > ' ' && *format++ != *text)
-            return 0;
-    }
-    return 1;
+    const char* end = format + LengthOf(format);
+    while (end > behindValue && (unsigned char)end[-1] <= ' ')
+        end--;
+    return end - format - (end > behindValue && (end[-1] == ',' || end[-1] == ';' || end[-1] == '|'));
 }
 
 /* Returns the whole number at the beginning of the text, in 64 bits. A real one, such as -2.6e3, is rounded; *isTooLarge tells
@@ -269,6 +264,8 @@ static inline int IsSameNumber(const char* text, int length, const struct ValueF
     }
     int isTooLarge = 0;
     const long long number = WholeNumberIn(text, end, base, &isTooLarge);
+    if (value->kind == kTakesUnsigned && number && *text == '-')  /* large U64 numbers are below 0 here, too */
+        return 0;
     const unsigned char* const bytes = (const unsigned char*)&number;
     for (int i = 0; i < (int)sizeof number - size; i++)
         if (bytes[i] != (number < 0 ? 0xFF : 0))
@@ -296,9 +293,9 @@ static __attribute__((noinline, unused)) int TakeFrom(const char* text, int leng
     memset(taken, 0, value.size);
     *used = ReadValue(text, length, format, LengthOf(format), &value, taken);
     int isThere = MarksInText(text, *used) > found.marks;
-    if (!*used && found.letter && found.letter[1]) {  /* the text may end behind the value */
-        const int end = ReadValue(text, length, format, found.letter + 1 - format, &value, taken);
-        isThere = MarksInText(text, end) > found.marksBefore && EndsWithin(text + end, length - end, found.letter + 1);
+    if (!*used && found.letter) {
+        const int kept = LengthForLastColumn(format, found.letter + 1), end = ReadValue(text, length, format, kept, &value, taken);
+        isThere = MarksInText(text, end) > found.marks - MarksInText(format + kept, LengthOf(format + kept)) && !MarksInText(text + end, length - end);
         *used = isThere ? length : 0;
     }
     if (isThere && value.kind >= kTakesReal && found.letter && !IsSameNumber(text, *used, &found, &value, taken))
@@ -313,7 +310,7 @@ static __attribute__((noinline, unused)) int TakeFrom(const char* text, int leng
 
 /* TakeValue(&line, "%f", level) reads a value from the beginning of the text and removes it there. For a String, "%s" is a
    word. Returns 0 if there is no value, or if it doesn't fit the type. The value is then unchanged, and so is the text, except
-   that an empty column is removed: "%f;" removes the ";". The last column needs no ";". */
+   that an empty column is removed: "%f;" removes the ";". The last column needs no ";", but any other text of the format. */
 #define TakeValue(text, format, value) TakeValueAs(text, format, TAKEN_VALUE(value, TypeOf_##value))
 static inline int TakeValueAs(struct LStr*** text, const char* format, struct TakenValue value)
 {
