@@ -22,11 +22,13 @@ static inline const char* TextStart(struct LStr** text) { return text ? (*text)-
 static inline int SetPathTo(struct PathRef** path, struct GivenText text) { return FTextToPath(text.start, text.length, path); }
 
 /* ReadText(log, line) reads the whole file as one text. ReadLines(log, lines) reads it as an array with a
-   text for each line. Both convert line ends of any kind to LF. ReadBytes(log, line) reads the file unchanged. */
+   text for each line. Both convert line ends of any kind to LF. ReadBytes(log, line) reads the file unchanged, also into
+   a U8[]. */
 #define ReadText(path, text) ReadFileAs(path, 0, 1, PLACE_OF_TEXT(text), TypeOf_##text)
 #define ReadBytes(path, text) ReadFileAs(path, 0, 0, PLACE_OF_TEXT(text), TypeOf_##text)
 #define ReadLines(path, lines) ReadFileAs(path, 1, 1, PLACE_IF(HAS_TYPE(lines, struct StringArray**), lines, "ReadLines needs a kept String[]"), TypeOf_##lines)
-#define PLACE_OF_TEXT(text) PLACE_IF(HAS_TYPE(text, struct LStr**), text, "this needs a kept String")
+#define PLACE_OF_TEXT(text) \
+    PLACE_IF(HAS_TYPE(text, struct LStr**) || HAS_TYPE(text, struct U8Array**), text, "this needs a kept String or U8[]")
 #define HAS_TYPE(value, Type) __builtin_types_compatible_p(__typeof__(value), Type)
 #define PLACE_IF(isRight, value, otherwise) ({ _Static_assert(isRight, otherwise); &(value); })
 static inline int ReadFileAs(struct PathRef* path, int byLines, int convertsEnds, void* to, int type)
@@ -36,8 +38,8 @@ static inline int ReadFileAs(struct PathRef* path, int byLines, int convertsEnds
     return error == 4 ? 0 : error;
 }
 
-/* WriteText(log, line) creates or replaces the file. AppendText(log, line) adds to its end. If either fails,
-   the file is unchanged. */
+/* WriteText(log, line) creates or replaces the file, and returns when the disk has the text. AppendText(log, line) adds to
+   its end, and doesn't wait for the disk: FlushFile(log) does. If either fails to write, the file is unchanged. */
 #define WriteText(path, text) ReplaceText(path, &(text), TypeOf_##text, kTypeOfPath)
 #define AppendText(path, text) WriteTextAs(path, kOpenOrCreateFile, &(text), TypeOf_##text)
 static inline int WriteTextAs(struct PathRef* path, int operation, const void* text, int type)
@@ -57,12 +59,27 @@ static inline int WriteTextAs(struct PathRef* path, int operation, const void* t
         error = FPWriteText(file, 0, text, types, type, 0, 0);
     if (!error)  /* a short text may still be in memory; moving in the file writes it, and returns the disk's error */
         error = FPSeek(file, types, type, kFromStartOfFile, &nothing, 0, 0);
+    if (!error && operation == kReplaceOrCreateFile)  /* or a power cut could leave only zeros where the former text was */
+        error = FPFlush(file);
     const int closed = RTFPClose(file);
     if (!error)
         error = closed;
     if (error && isKnown)
         FPGetOrSetFileSize((unsigned)path, 1, types, type, kFromStartOfFile, 1, &before, 0);
     return error;
+}
+
+/* Returns when the disk has all that was written to the file, so that a power cut can't take it away. */
+static inline int FlushFile(struct PathRef* path)
+{
+    enum { kOpenFile = 0, kReadOnly = 1 };
+    unsigned file = 0;
+    int error = FPOpenFilePrim(path, kOpenFile, kReadOnly, &file, 0);
+    if (error)
+        return error;
+    error = FPFlush(file);
+    const int closed = RTFPClose(file);
+    return error ? error : closed;
 }
 
 /* AddText(&line, " litres"); appends a text. AddValue(&line, "%8.2f", level); appends a formatted kept value. */
@@ -101,6 +118,8 @@ static inline int ReplaceText(struct PathRef* path, const void* text, int type, 
             error = FPMove(made, path, 0, 1, 0);
         if (error)
             FPDeleteWithContents(made, 0);
+        else
+            error = FlushFile(path);  /* the disk must also have the new file's name */
     }
     DSDisposeHandle(name);
     FreeValue(typeOfPath, &made, sizeof made);
