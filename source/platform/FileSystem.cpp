@@ -411,7 +411,8 @@ int32_t target::ioctl(int32_t descriptor, int32_t request, int32_t)
 {
     if (request != kSyncRequest)
         return FailWith(EINVAL);
-    return Checked(IsFileStepRefused(FileStep::kSync) ? -1 : gFilesAreSynced ? fdatasync(descriptor) : 0);
+    // fsync also saves a new name of the file, which fdatasync leaves out
+    return Checked(IsFileStepRefused(FileStep::kSync) ? -1 : gFilesAreSynced ? fsync(descriptor) : 0);
 }
 
 static void CopyStatus(const struct stat& from, target::FileStatus* to)

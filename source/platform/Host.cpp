@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <ifaddrs.h>
 #include <malloc.h>
@@ -175,6 +176,12 @@ const char* getOSVersionString()
         return names;
     }();
     return host.release;
+}
+
+std::string InstallationFolder()
+{
+    std::error_code error;  // if there is one, the path is empty
+    return std::filesystem::read_symlink("/proc/self/exe", error).parent_path();
 }
 
 static const char* Setting(const char* name)

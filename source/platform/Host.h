@@ -2,6 +2,7 @@
 #pragma once
 #include "platform/OrNull.h"
 #include <cstdint>
+#include <string>
 #include <vector>
 
 namespace target {
@@ -57,6 +58,7 @@ struct RTMemStats {
 int32_t GetRTMemStats(RTMemStats* stats);  // in bytes; returns 0 on success
 
 const char* getOSVersionString();
+std::string InstallationFolder();  // path on the host of the folder with the engine that runs; empty if unknown
 
 // These settings come from environment variables, set by whoever starts the engine.
 uint32_t GetQuormexRTBehaviors();      // FQ_RT_BEHAVIORS: bits; 1: no development host may connect

@@ -22,11 +22,13 @@ static inline const char* TextStart(struct LStr** text) { return text ? (*text)-
 static inline int SetPathTo(struct PathRef** path, struct GivenText text) { return FTextToPath(text.start, text.length, path); }
 
 /* ReadText(log, line) reads the whole file as one text. ReadLines(log, lines) reads it as an array with a
-   text for each line. Both convert line ends of any kind to LF. ReadBytes(log, line) reads the file unchanged. */
+   text for each line. Both convert line ends of any kind to LF. ReadBytes(log, line) reads the file unchanged, also into
+   a U8[]. */
 #define ReadText(path, text) ReadFileAs(path, 0, 1, PLACE_OF_TEXT(text), TypeOf_##text)
 #define ReadBytes(path, text) ReadFileAs(path, 0, 0, PLACE_OF_TEXT(text), TypeOf_##text)
 #define ReadLines(path, lines) ReadFileAs(path, 1, 1, PLACE_IF(HAS_TYPE(lines, struct StringArray**), lines, "ReadLines needs a kept String[]"), TypeOf_##lines)
-#define PLACE_OF_TEXT(text) PLACE_IF(HAS_TYPE(text, struct LStr**), text, "this needs a kept String")
+#define PLACE_OF_TEXT(text) \
+    PLACE_IF(HAS_TYPE(text, struct LStr**) || HAS_TYPE(text, struct U8Array**), text, "this needs a kept String or U8[]")
 #define HAS_TYPE(value, Type) __builtin_types_compatible_p(__typeof__(value), Type)
 #define PLACE_IF(isRight, value, otherwise) ({ _Static_assert(isRight, otherwise); &(value); })
 static inline int ReadFileAs(struct PathRef* path, int byLines, int convertsEnds, void* to, int type)
@@ -36,8 +38,8 @@ static inline int ReadFileAs(struct PathRef* path, int byLines, int convertsEnds
     return error == 4 ? 0 : error;
 }
 
-/* WriteText(log, line) creates or replaces the file. AppendText(log, line) adds to its end. If either fails,
-   the file is unchanged. */
+/* WriteText(log, line) creates or replaces the file, and returns when the disk has the text. AppendText(log, line) adds to
+   its end, and doesn't wait for the disk: FlushFile(log) does. If either fails to write, the file is unchanged. */
 #define WriteText(path, text) ReplaceText(path, &(text), TypeOf_##text, kTypeOfPath)
 #define AppendText(path, text) WriteTextAs(path, kOpenOrCreateFile, &(text), TypeOf_##text)
 static inline int WriteTextAs(struct PathRef* path, int operation, const void* text, int type)
@@ -57,12 +59,27 @@ static inline int WriteTextAs(struct PathRef* path, int operation, const void* t
         error = FPWriteText(file, 0, text, types, type, 0, 0);
     if (!error)  /* a short text may still be in memory; moving in the file writes it, and returns the disk's error */
         error = FPSeek(file, types, type, kFromStartOfFile, &nothing, 0, 0);
+    if (!error && operation == kReplaceOrCreateFile)  /* or a power cut could leave only zeros where the former text was */
+        error = FPFlush(file);
     const int closed = RTFPClose(file);
     if (!error)
         error = closed;
     if (error && isKnown)
         FPGetOrSetFileSize((unsigned)path, 1, types, type, kFromStartOfFile, 1, &before, 0);
     return error;
+}
+
+/* Returns when the disk has all that was written to the file, so that a power cut can't take it away. */
+static inline int FlushFile(struct PathRef* path)
+{
+    enum { kOpenFile = 0, kReadOnly = 1 };
+    unsigned file = 0;
+    int error = FPOpenFilePrim(path, kOpenFile, kReadOnly, &file, 0);
+    if (error)
+        return error;
+    error = FPFlush(file);
+    const int closed = RTFPClose(file);
+    return error ? error : closed;
 }
 
 /* AddText(&line, " litres"); appends a text. AddValue(&line, "%8.2f", level); appends a formatted kept value. */
@@ -101,6 +118,8 @@ static inline int ReplaceText(struct PathRef* path, const void* text, int type, 
             error = FPMove(made, path, 0, 1, 0);
         if (error)
             FPDeleteWithContents(made, 0);
+        else
+            error = FlushFile(path);  /* the disk must also have the new file's name */
     }
     DSDisposeHandle(name);
     FreeValue(typeOfPath, &made, sizeof made);
@@ -108,11 +127,11 @@ static inline int ReplaceText(struct PathRef* path, const void* text, int type, 
 }
 #define AddValue(text, format, value) AddValueAs(text, format, PLACE_OF_ONE(value), TypeOf_##value)
 
-enum ValueKind { kTakesSeveral, kTakesOther, kTakesText, kTakesReal, kTakesInteger };
+enum ValueKind { kTakesSeveral, kTakesOther, kTakesText, kTakesReal, kTakesInteger, kTakesUnsigned };
 #define KIND_OF(value)                                                                                                  \
     _Generic((value), struct LStr**: kTakesText, float: kTakesReal, double: kTakesReal, signed char: kTakesInteger,    \
-             short: kTakesInteger, int: kTakesInteger, long long: kTakesInteger, unsigned char: kTakesInteger,         \
-             unsigned short: kTakesInteger, unsigned: kTakesInteger, unsigned long long: kTakesInteger,                \
+             short: kTakesInteger, int: kTakesInteger, long long: kTakesInteger, unsigned char: kTakesUnsigned,        \
+             unsigned short: kTakesUnsigned, unsigned: kTakesUnsigned, unsigned long long: kTakesUnsigned,             \
              struct PathRef*: kTakesOther, struct TimeStamp: kTakesOther, struct ComplexSGL: kTakesOther,              \
              struct ComplexDBL: kTakesOther, default: kTakesSeveral)
 #define PLACE_OF_ONE(value) \
@@ -214,18 +233,13 @@ static inline void AskForWord(const char* format, const struct ValueFormat* word
     memcpy(own, behind, LengthOf(behind) + 1);
 }
 
-/* Returns whether the text ends, apart from blanks, before it differs from the format. */
-static inline int EndsWithin(const char* text, int length, const char* format)
+/* Returns the length of the format without the blanks and the separator at its end, which a line's last column may lack. */
+static inline int LengthForLastColumn(const char* format, const char* behindValue)
 {
-    for (; length && (unsigned char)text[length - 1] <= ' '; length--) {
-    }
-    for (; length; text++, length--) {
-        while (*format == ' ')
-            format++;
-        if ((unsigned char)*text > ' ' && *format++ != *text)
-            return 0;
-    }
-    return 1;
+    const char* end = format + LengthOf(format);
+    while (end > behindValue && (unsigned char)end[-1] <= ' ')
+        end--;
+    return end - format - (end > behindValue && (end[-1] == ',' || end[-1] == ';' || end[-1] == '|'));
 }
 
 /* Returns the whole number at the beginning of the text, in 64 bits. A real one, such as -2.6e3, is rounded; *isTooLarge tells
@@ -269,6 +283,8 @@ static inline int IsSameNumber(const char* text, int length, const struct ValueF
     }
     int isTooLarge = 0;
     const long long number = WholeNumberIn(text, end, base, &isTooLarge);
+    if (value->kind == kTakesUnsigned && number && *text == '-')  /* large U64 numbers are below 0 here, too */
+        return 0;
     const unsigned char* const bytes = (const unsigned char*)&number;
     for (int i = 0; i < (int)sizeof number - size; i++)
         if (bytes[i] != (number < 0 ? 0xFF : 0))
@@ -296,9 +312,9 @@ static __attribute__((noinline, unused)) int TakeFrom(const char* text, int leng
     memset(taken, 0, value.size);
     *used = ReadValue(text, length, format, LengthOf(format), &value, taken);
     int isThere = MarksInText(text, *used) > found.marks;
-    if (!*used && found.letter && found.letter[1]) {  /* the text may end behind the value */
-        const int end = ReadValue(text, length, format, found.letter + 1 - format, &value, taken);
-        isThere = MarksInText(text, end) > found.marksBefore && EndsWithin(text + end, length - end, found.letter + 1);
+    if (!*used && found.letter) {
+        const int kept = LengthForLastColumn(format, found.letter + 1), end = ReadValue(text, length, format, kept, &value, taken);
+        isThere = MarksInText(text, end) > found.marks - MarksInText(format + kept, LengthOf(format + kept)) && !MarksInText(text + end, length - end);
         *used = isThere ? length : 0;
     }
     if (isThere && value.kind >= kTakesReal && found.letter && !IsSameNumber(text, *used, &found, &value, taken))
@@ -313,7 +329,7 @@ static __attribute__((noinline, unused)) int TakeFrom(const char* text, int leng
 
 /* TakeValue(&line, "%f", level) reads a value from the beginning of the text and removes it there. For a String, "%s" is a
    word. Returns 0 if there is no value, or if it doesn't fit the type. The value is then unchanged, and so is the text, except
-   that an empty column is removed: "%f;" removes the ";". The last column needs no ";". */
+   that an empty column is removed: "%f;" removes the ";". The last column needs no ";", but any other text of the format. */
 #define TakeValue(text, format, value) TakeValueAs(text, format, TAKEN_VALUE(value, TypeOf_##value))
 static inline int TakeValueAs(struct LStr*** text, const char* format, struct TakenValue value)
 {

@@ -7,9 +7,9 @@
 #pragma once
 #include "unitfile/Files.h"
 
-/* Returns the result of the clump's last network call: 0 for success, kTimeIsUp, kPeerHasGone, 54 if the
-   machine doesn't exist, 57 if another clump is already waiting, 60 if another program uses the port, 63 if
-   no program accepts connections there. */
+/* Returns the result of the clump's last network call: 0 for success, kTimeIsUp, kPeerHasGone, 8 if no port has
+   that number, 54 if the machine doesn't exist, 57 if another clump is already waiting, 60 if another program
+   uses the port, 63 if no program accepts connections there. */
 static inline int NetworkError(void) { return OwnClumpState()->networkError; }
 enum { kTimeIsUp = 56, kPeerHasGone = 66 };
 
@@ -154,12 +154,23 @@ static inline ResumePoint AwaitLink(struct LinkWait* wait, int error)
 
 /* -- Doors and connections */
 
+/* Returns 0 or an error. Refuses numbers that aren't ports, since the engine would use their last 16 bits. */
+static inline int NewLinkAt(int port, struct NetworkLink** link)
+{
+    enum { kNoSuchPort = 8 };
+    const int isPort = port >= 0 && port <= 0xFFFF;
+    *link = isPort ? NewLink() : 0;
+    return *link ? 0 : isPort ? kNoMemory : kNoSuchPort;
+}
+
 /* ListenAt(7000, &door) opens a door at that port of this machine. Returns 0 or an error. With port 0 the
    system chooses a port, which PortOf(door) returns. */
 static inline int ListenAt(int port, unsigned* door)
 {
-    struct NetworkLink* link = NewLink();
-    const int error = link ? TCPCreateListenCover(&link->reading, 0, port, 0, 0, &link->number, &link->port) : kNoMemory;
+    struct NetworkLink* link;
+    int error = NewLinkAt(port, &link);
+    if (!error)
+        error = TCPCreateListenCover(&link->reading, 0, port, 0, 0, &link->number, &link->port);
     *door = error ? 0 : KeepLink(link);
     if (error && link)
         LeaveLink(link);
@@ -221,10 +232,11 @@ static ResumePoint LinkIsOpen(struct QElement* element)
    name, and continues with Ask. After an error server is 0. */
 static inline MUST_BE_RETURNED ResumePoint ConnectTo(struct GivenText machine, int port, int milliseconds, unsigned* server, ResumePoint (*next)(struct QElement*))
 {
-    struct NetworkLink* link = NewLink();
+    struct NetworkLink* link;
+    const int refused = NewLinkAt(port, &link);
     *server = 0;
-    if (!link)
-        return EndLinkCall(kNoMemory, next);
+    if (refused)
+        return EndLinkCall(refused, next);
     link->users++;
     BeginLinkWait(link, &link->reading, next);
     link->opened = server;

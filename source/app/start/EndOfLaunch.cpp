@@ -40,7 +40,7 @@ static std::string WelcomeLine()
 static void Welcome()
 {
     Announce("\n" + WelcomeLine());
-    Announce("Files: " + RootFolder() + "\nLog: " + (*CurrentLogFile() ? CurrentLogFile() : "none"));
+    Announce("Engine: " + InstallationFolder() + "\nFiles: " + RootFolder() + "\nLog: " + (*CurrentLogFile() ? CurrentLogFile() : "none"));
     QuormexRTDoneBooting();
 }
 

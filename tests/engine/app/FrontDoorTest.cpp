@@ -210,7 +210,9 @@ TEST_F(Installation, RunsTheFormerVersionIfTheNewOneIsNotWhole)
     const fs::path former = Current();
     Install();
     fs::resize_file(Current() / "engine", 5'000'000);
-    EXPECT_NE(Start("hello from unit 42").find(former.string() + " runs in its place"), std::string::npos);
+    const std::string said = Start("Log: ");
+    EXPECT_NE(said.find(former.string() + " runs in its place"), std::string::npos) << said;
+    EXPECT_NE(said.find("\nEngine: " + former.string() + "\n"), std::string::npos) << said;
 }
 
 // The umask of the person who installs may hide new files from others, but the engine runs as a user of its own.

@@ -35,9 +35,9 @@ protected:
         const AutoDSHandle<LStrHandle> text(Get<LStrHandle>(unit, terminal));
         return {reinterpret_cast<const char*>(LHStrBuf(text.Get())), size_t(LHStrLen(text.Get()))};
     }
-    std::string Dial(uint16_t port, int32_t limit)
+    std::string Dial(int32_t port, int32_t limit)
     {
-        Set(m_dials, kPort, int32_t(port));
+        Set(m_dials, kPort, port);
         Set(m_dials, kLimit, limit);
         RunToEnd(m_dials);
         return std::to_string(Get(m_dials, kError)) + ": " + TextAt(m_dials, kAnswer);
@@ -104,6 +104,7 @@ TEST_F(ProgramsOnTheNetwork, AnswerEachLineHoweverItComes)
         EXPECT_EQ(ann.Hear(12), "Hello Carl!\n");
     });
     EXPECT_EQ(Dial(port, -1), "0: Hello Ann!") << "the server must also answer the next caller";
+    EXPECT_EQ(Dial(port + 0x10000, -1), "8: ") << "no port has this number, though its last 16 bits are those of the server's port";
     const std::string longName(300'000, 'x');
     AsHost([&] {
         RawPeer peer(port);

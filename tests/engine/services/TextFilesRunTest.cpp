@@ -31,9 +31,28 @@ private:
     static inline std::atomic<int> s_error;
 };
 
+// Records how files are saved from now on, on any thread.
+class StepsOfSaving {
+public:
+    StepsOfSaving()
+    {
+        s_seen = 0;
+        gFileRefuseProc = [](FileStep step, uint32_t*) {
+            if (step == FileStep::kSync || step == FileStep::kRename)
+                s_seen = s_seen * 10 + (step == FileStep::kSync ? 1 : 2);
+            return 0;
+        };
+    }
+    ~StepsOfSaving() { gFileRefuseProc = nullptr; }
+    uint32_t Seen() const { return s_seen; }  // a digit for each step: 1 a file is written to the disk itself, 2 it gets another name
+
+private:
+    static inline std::atomic<uint32_t> s_seen;
+};
+
 class TextFilesRun : public RunningEngine {
 protected:
-    enum { kLine, kAppends, kError, kSize, kLines };
+    enum { kLine, kAppends, kError, kSize, kLines, kBytes };
 
     void SetUp() override
     {
@@ -79,12 +98,23 @@ TEST_F(TextFilesRun, WhatTheDiskRefusesLeavesNothing)
     EXPECT_EQ(Contents(), "before\nnext\n");
 }
 
+// Otherwise a power cut could leave zeros in the file's place, or the former text after the program was told that the new one is saved.
+TEST_F(TextFilesRun, ASavedTextIsOnTheDisk)
+{
+    const StepsOfSaving steps;
+    EXPECT_EQ(Jot("row\n"), kNoErr);
+    EXPECT_EQ(steps.Seen(), 0u) << "AppendText doesn't wait for the disk";
+    EXPECT_EQ(Jot("state\n", false), kNoErr);
+    EXPECT_EQ(steps.Seen(), 121u) << "the text first, then its place, then the name";
+}
+
 TEST_F(TextFilesRun, BytesStayAsTheyAre)
 {
     const std::string bytes("\r\n\r\0\n", 5);
     EXPECT_EQ(Jot(bytes, false), kNoErr);
     EXPECT_EQ(Contents(), bytes);
     EXPECT_EQ(Get(m_jots, kSize), 5);
+    EXPECT_EQ(Get(m_jots, kBytes), 5);
     EXPECT_EQ(Get(m_jots, kLines), 3);
 }
 

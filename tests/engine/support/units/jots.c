@@ -9,6 +9,8 @@ ResumePoint Main(struct QElement* element)
     Set_error(Get_appends() ? AppendText(path, text) : WriteText(path, text));
     ReadBytes(path, text);
     Set_size(TextLength(text));
+    ReadBytes(path, data);
+    Set_bytes(data ? (*data)->size[0] : 0);
     ReadLines(path, last);
     Set_lines(last ? (*last)->size[0] : 0);
     return RunIsDone();

@@ -11,17 +11,66 @@ static void TakeColumns(void)
     CHECK(!TakeValue(&line, "%f;", level));
     CHECK(TakeValue(&line, "%f;", level) && level == 19);
     CHECK(!TakeValue(&line, "%f;", level) && !TextLength(line) && level == 19);
-    SetText(&line, "1.5 mm, 2.5 mm, 3.5 ");
+    SetText(&line, "1.5 mm, 2.5 mm, 3.5 mm ");
     CHECK(TakeValue(&line, "%f mm,", level) && TakeValue(&line, "%f mm,", level) && level == 2.5);
     CHECK(TakeValue(&line, "%f mm,", level) && level == 3.5 && !TextLength(line));
-    SetText(&line, "4.5 cm");
-    CHECK(!TakeValue(&line, "%f mm", level) && level == 3.5 && IsText(line, "4.5 cm"));
     SetText(&line, "7,,8,x");
     place = 0;
     CHECK(TakeValueAt(line, &place, "%d,", sent) && sent == 7);
     CHECK(!TakeValueAt(line, &place, "%d,", sent) && place == 3);
     CHECK(TakeValueAt(line, &place, "%d,", sent) && sent == 8);
     CHECK(!TakeValueAt(line, &place, "%d,", sent) && place == 5);
+}
+
+/* A separator may be missing behind the last column, but nothing that gives the number another meaning. */
+static void TakeTheLastColumn(void)
+{
+    const struct { const char *text, *format; int fits; } cases[] = {
+        {"50%", "%f%%", 1}, {"0.5", "%f%%", 0}, {"50 % ", "%f %%;", 1}, {"0.5", "%f %%;", 0}, {"3.5mm", "%f mm,", 1}, {"3.5", "%f mm,", 0}, {"3.5 m", "%f mm,", 0},
+        {"4.5 cm", "%f mm", 0}, {"5", "%f ; ", 1}, {"5", "%f|", 1}, {"5", "%f\t", 1}, {"5", "%f,\n", 1}, {"5", "%f;;", 0}, {"5", "%f:", 0}, {"5 6", "%f;", 0}};
+    for (int i = 0; i < COUNT_OF(cases); i++) {
+        SetText(&line, cases[i].text);
+        level = -1;
+        if (!CHECK(TakeValue(&line, cases[i].format, level) == cases[i].fits && (cases[i].fits ? level > 0 && !TextLength(line) : level == -1 && IsText(line, cases[i].text))))
+            AddText(&found, cases[i].text);
+    }
+}
+
+/* Both ways are those of docs/units.md, for columns between ";" and between tabs. */
+static int HasLevel(int byTabs)
+{
+    if (byTabs) {
+        int end = place;
+        while (end < TextLength(line) && (*line)->str[end] != '\t')
+            end++;
+        TakeBytesAt(line, &place, end - place, &word);
+        place++;
+    } else {
+        SetText(&word, "");
+        TakeValueAt(line, &place, "%[^;];", word);
+    }
+    return TakeValue(&word, "%f", level);
+}
+static void TakeColumnsThatMayBeEmpty(void)
+{
+    const struct { const char *text, *expected; } cases[] = {
+        {"1.5;7;9", "1.5 7 9 "}, {";7;9", "- 7 9 "}, {"n/a;7;9", "- 7 9 "}, {"1.5;;9", "1.5 - 9 "}, {"1.5; ;9 ", "1.5 - 9 "}, {"1.5;;", "1.5 - - "}, {"1.5;7;", "1.5 7 - "},
+        {"1.5;7", "1.5 7 - "}, {";;9", "- - 9 "}, {"", "- - - "}, {"1.5;7;9\r", "1.5 7 9 "}, {"1.5;7;\r", "1.5 7 - "}, {"1.5;7\r", "1.5 7 - "}, {"1.5;x y;9;4", "1.5 - 9 "}};
+    for (int i = 0; i < 2 * COUNT_OF(cases); i++) {
+        SetText(&line, cases[i / 2].text);
+        for (int at = 0; i % 2 && at < TextLength(line); at++)
+            if ((*line)->str[at] == ';')
+                (*line)->str[at] = '\t';
+        SetText(&columns, "");
+        place = 0;
+        for (int column = 0; column < 3; column++)
+            if (HasLevel(i % 2))
+                AddValue(&columns, "%g ", level);
+            else
+                AddText(&columns, "- ");
+        if (!CHECK(IsText(columns, cases[i / 2].expected)))
+            AddText(&found, line);
+    }
 }
 
 static void TakeWords(void)
@@ -59,6 +108,9 @@ static void TakeOnlyWhatFits(void)
     SetText(&line, "-1.5 255.4 1e300 1e400");
     CHECK(!TakeValue(&line, "%f", small) && TakeValue(&line, "%f", level) && TakeValue(&line, "%f", small) && small == 255);
     CHECK(!TakeValue(&line, "%f", single) && TakeValue(&line, "%f", level) && level == 1e300 && !TakeValue(&line, "%f", level));
+    SetText(&line, "-5 -0 FFFFFFFB");
+    CHECK(!TakeValue(&line, "%d", small) && !TakeValue(&line, "%d", whole) && !TakeValue(&line, "%d", large) && !TakeValue(&line, "%f", large));
+    CHECK(TakeValue(&line, "%d", sent) && sent == -5 && TakeValue(&line, "%d", whole) && whole == 0 && TakeValue(&line, "%x", sent) && sent == -5);
     SetText(&line, "-inf");
     CHECK(TakeValue(&line, "%f", single) && single < -1e38f);
 }
@@ -120,6 +172,8 @@ static ResumePoint End(struct QElement* element)
     KeepTheBest();
     WriteNumbers();
     TakeColumns();
+    TakeTheLastColumn();
+    TakeColumnsThatMayBeEmpty();
     TakeWords();
     TakeOnlyWhatFits();
     UseStrings();

@@ -3,7 +3,7 @@
 #include "unitfile/References.h"
 #include "tellsapart.h"
 
-enum { kNoConnection = 1, kNoSuchFile = 7 };
+enum { kNoConnection = 1, kNoSuchFile = 7, kNoSuchPort = 8 };
 
 static ResumePoint Heard(struct QElement* element)
 {
@@ -17,6 +17,7 @@ static ResumePoint Opened(struct QElement* element)
 }
 ResumePoint Main(struct QElement* element)
 {
+    CHECK(ListenAt(0x10000, &never) == kNoSuchPort && ListenAt(-1, &never) == kNoSuchPort && !never);
     CHECK(NetworkError() == 0 && ReferenceError() == 0);
     SetPath(&file, "/c/none.kq");
     return OpenUnit(file, tool, Opened);
