@@ -180,10 +180,12 @@ void CloseOrPurgeKQProc(Gexon* unit, PurgeMode mode)
     Component<IEditor>::Get().CheckEmptyTestSet();
 }
 
-void ForgetClosings(Gexon* unit)
+bool ForgetClosings(Gexon* unit)
 {
-    for (int32_t left = PurgeWork<CloseOrPurgeKQProc>(unit); left > 0; left--)
+    const int32_t count = PurgeWork<CloseOrPurgeKQProc>(unit);
+    for (int32_t left = count; left > 0; left--)
         unit->SetPurgeability(true);
+    return count;
 }
 
 bool GoesAfterItsCall(Gexon* unit, bool closes, PurgeMode mode)

@@ -2,6 +2,7 @@
    description needs a line such as "keep tool sum.unit", a reference to any unit with the same terminals as
    sum.unit. Clumps that call at the same time must not share a reference. */
 #pragma once
+#include "exec/calls/Recursion.h"
 #include "unitfile/Files.h"
 
 /* Returns the result of the clump's last call of a function in this file: 0 or an error code, such as 7 if
@@ -97,6 +98,11 @@ struct ReferenceCall {
     struct KQParam terminals[32];
     struct LentValue* lent;
     struct {
+        unsigned reference;
+        struct DSHeader* callee;
+        unsigned changed;  /* has a bit for each terminal that the called unit may change */
+    } known;  /* stays true as long as the reference is open */
+    struct {
         unsigned reference, reserved;
         int error;
         unsigned char text[256];
@@ -155,14 +161,13 @@ static inline void* ValueInPlaceOf(const struct ReferenceCall* call, struct DSHe
     }
     return 0;
 }
-/* changed has a bit for each terminal that the called unit may change. */
-static __attribute__((noinline)) int LendOwnValues(struct ReferenceCall* call, struct DSHeader* callee, unsigned changed)
+static __attribute__((noinline)) int LendOwnValues(struct ReferenceCall* call, struct DSHeader* callee)
 {
     const struct FPDCOInfoTableEntry* element = (struct FPDCOInfoTableEntry*)((char*)callee + callee->fpElementTable);
     int error = 0;
     for (int i = 0; i < callee->fpElementCount && !error; i++, element++) {
         const int terminal = element->connNum;
-        if (terminal < 0 || terminal >= call->table.count || element->isIndicator || !(changed >> terminal & 1) || call->terminals[terminal].value)
+        if (terminal < 0 || terminal >= call->table.count || element->isIndicator || !(call->known.changed >> terminal & 1) || call->terminals[terminal].value)
             continue;
         void* output = ValueInPlaceOf(call, callee, terminal);
         if (output)
@@ -197,34 +202,36 @@ static inline void BeginTable(volatile struct KQParamTable* table, int count)
     table->count = count;
 }
 
-/* Lets the engine check for recursion. A unit that is already running further up in the chain of calls would
-   wait for itself; the engine refuses such a call. The engine also tells which terminals the unit may change:
-   these keep their mark. */
-static __attribute__((noinline)) int CheckRecursion(unsigned reference, struct DSHeader** callee, unsigned* changed)
+/* Has the engine tell which terminals the unit may change: these keep their mark. Their values don't matter. The engine
+   also refuses a unit that is already running further up in the chain of calls, since it would wait for itself. */
+static __attribute__((noinline)) int GetToKnow(struct ReferenceCall* call, unsigned reference, struct DSHeader** callee)
 {
-    struct { struct KQParamTable table; struct KQParam terminals[32]; } call, prepared;
-    unsigned status[3];
-    memset(&call, 0, sizeof call);
-    memset(&prepared, 0, sizeof prepared);
-    BeginTable(&call.table, 0);
-    call.table.keepsHeldUnits = (unsigned)status;
+    enum { kUsesOneRecord = 1 };
     for (int i = 0; i < 32; i++)
-        call.terminals[i].size = kCalleeMayChangeIt;
-    const int error = CBRPrepareCall(reference, callee, gDataSpace, &prepared, &call, 0, 0, 0);
-    *changed = 0;
+        call->terminals[i].size = kCalleeMayChangeIt;
+    const int error = CBRPrepareCall(reference, callee, gDataSpace, &call->table, &call->table, 0, 0, kUsesOneRecord);
+    if (error)
+        return error;
+    call->known.reference = reference;
+    call->known.callee = *callee;
+    call->known.changed = 0;
     for (int i = 0; i < 32; i++)
-        *changed |= (prepared.terminals[i].size == kCalleeMayChangeIt) << i;
-    return error;
+        call->known.changed |= (call->terminals[i].size == kCalleeMayChangeIt) << i;
+    return 0;
 }
 
-static inline int PrepareCall(unsigned reference, struct DSHeader** callee, unsigned* changed)
+static inline int PrepareCall(struct ReferenceCall* call, int count, unsigned reference, struct DSHeader** callee)
 {
     struct DSHeader** dataSpace = 0;
     int error = KQRefPrepNativeCall(reference, &dataSpace);
-    if (!error)
-        error = CheckRecursion(reference, dataSpace, changed);
-    *callee = error ? 0 : *dataSpace;
-    return error;
+    if (error)
+        return error;
+    BeginTable(&call->table, count);
+    call->table.keepsHeldUnits = (unsigned)&call->status;
+    call->table.flags = kCallOptionsHold;
+    *callee = *dataSpace;
+    const int isKnown = call->known.reference == reference && call->known.callee == *callee;
+    return isKnown && !WouldRecurse(gDataSpace, *callee) ? 0 : GetToKnow(call, reference, dataSpace);
 }
 
 /* "return CallUnit(tool, TERMINALS(&left, &right, &total), Next);" calls the unit and continues with Next.
@@ -234,9 +241,8 @@ static inline int PrepareCall(unsigned reference, struct DSHeader** callee, unsi
 static inline MUST_BE_RETURNED ResumePoint CallUnit(unsigned reference, void** terminals, int count, ResumePoint (*next)(struct QElement*))
 {
     struct DSHeader* callee = 0;
-    unsigned changed = 0;
     struct ReferenceCall* call = TakeCallRecord();
-    const int error = !call ? kNoMemory : count > 32 ? 1 : PrepareCall(reference, &callee, &changed);
+    const int error = !call ? kNoMemory : count > 32 ? 1 : PrepareCall(call, count, reference, &callee);
     OwnClumpState()->referenceError = error;
     if (error) {
         LeaveCallRecord(call);
@@ -244,13 +250,10 @@ static inline MUST_BE_RETURNED ResumePoint CallUnit(unsigned reference, void** t
     }
     call->status.reference = reference;
     call->next = next;
-    BeginTable(&call->table, count);
-    call->table.keepsHeldUnits = (unsigned)&call->status;
-    call->table.flags = kCallOptionsHold;
     for (int i = 0; i < count; i++)
         call->terminals[i] = (struct KQParam){terminals[i], terminals[i] ? 0 : kInCallee};
     gElement->codeWord = (unsigned)call;
-    call->status.error = LendOwnValues(call, callee, changed);
+    call->status.error = LendOwnValues(call, callee);
     if (call->status.error)
         return LeaveReference;
     gElement->paramTable = &call->table;

@@ -1,6 +1,7 @@
 #include "server/calls/CallByReference.h"
 #include "core/DebugStream.h"
 #include "exec/calls/Callers.h"
+#include "exec/calls/Recursion.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/outside/KQEntryPoint.h"
 #include "server/refs/KQRef.h"
@@ -32,26 +33,6 @@ int32_t IsAdaptiveInplaceness(DataSpace* callee, OrNull<UHandle> places, uint32_
             return 1;
     }
     return 0;
-}
-
-// -- Recursion
-
-static const DSHeader* CallerOf(const DSHeader* dataSpace)
-{
-    const QElement* const caller = dataSpace->entry.caller;
-    return caller && caller != &dataSpace->goElement ? caller->dataSpace : nullptr;
-}
-
-// A reentrant unit may call another instance of itself.
-static bool WouldRecurse(const DSHeader* caller, const DSHeader* callee)
-{
-    for (const DSHeader* each = caller; each; each = CallerOf(each)) {
-        if (!CallerOf(each))
-            return each->entry.caller && each == callee;
-        if (each->unit == callee->unit)
-            return each != caller || each == callee;
-    }
-    return false;
 }
 
 // -- The record

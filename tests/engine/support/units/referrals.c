@@ -24,10 +24,10 @@ static ResumePoint Called(struct QElement* element)
 
 static ResumePoint Opened(struct QElement* element)
 {
-    struct DSHeader* callee = 0;
-    unsigned changed = 0;
-    if (IsStopped() || !CHECK(!ReferenceError() && !PrepareCall(tool, &callee, &changed)))
+    struct DSHeader** dataSpace = 0;
+    if (IsStopped() || !CHECK(!ReferenceError() && !KQRefPrepNativeCall(tool, &dataSpace)))
         return ChecksAreDone();
+    struct DSHeader* const callee = *dataSpace;
     struct Calls* const its = DSNewPClr(sizeof *its);
     calls = (unsigned)its;
     BeginTable(&its->pristine.table, 1);
