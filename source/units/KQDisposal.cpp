@@ -7,7 +7,7 @@
 #include "context/JQContext.h"
 #include "core/memory/LettingGo.h"
 #include "exec/cleanup/CleanupTable.h"
-#include "exec/dataspace/DataSpaceChain.h"
+#include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/BackgroundExec.h"
 #include "linker/close/AutoCloseOperation.h"
@@ -93,12 +93,7 @@ static bool HasNoClients(const Gexon* proxyCaller)
     return !first || !first->Header()->nextClone;
 }
 
-static const DataSpace* FindEntered(const Gexon* unit)
-{
-    return FindDataSpace(unit->m_execution.dataBlock, SetAside::IsAnyOf);
-}
-
-bool IsMainThreadIn(const Gexon* unit) { return FindEntered(unit); }
+bool IsMainThreadIn(const Gexon* unit) { return SetAside::FindOf(unit); }
 
 bool KQIsPurgeableCore(Gexon* unit)
 {
@@ -185,15 +180,17 @@ void CloseOrPurgeKQProc(Gexon* unit, PurgeMode mode)
     Component<IEditor>::Get().CheckEmptyTestSet();
 }
 
-void ForgetClosings(Gexon* unit)
+bool ForgetClosings(Gexon* unit)
 {
-    for (int32_t left = PurgeWork<CloseOrPurgeKQProc>(unit); left > 0; left--)
+    const int32_t count = PurgeWork<CloseOrPurgeKQProc>(unit);
+    for (int32_t left = count; left > 0; left--)
         unit->SetPurgeability(true);
+    return count;
 }
 
 bool GoesAfterItsCall(Gexon* unit, bool closes, PurgeMode mode)
 {
-    const DataSpace* const entered = FindEntered(unit);
+    const DataSpace* const entered = SetAside::FindOf(unit);
     if (!entered)
         return false;
     if (mode == kMarksAndPurges)

@@ -164,6 +164,18 @@ KQReservation::KQReservation(bool reserve, Kind kind)
 {
 }
 
+// Its errors have nothing to do with the reservation, which must go on. What failed for want of memory is tried again in the next round.
+static void DoOtherWork(const std::optional<UnitWait>& othersWait)
+{
+    const LettingGo::Paused notForThis;
+    (void)CodeOf([&] {
+        const EContext* const runner = GetCurrentECTX();
+        if (othersWait)
+            othersWait->Pump(runner ? GetPauseWord(runner) : 0);
+        RunOwnInsideOfWait();
+    });
+}
+
 // Runs the code whose results stay the same for all runs of the data space, or waits for it if another reservation has begun it. Meanwhile this
 // thread does its other work, and may start or end other units.
 static void RunInvariantCode(DataSpace* dataSpace, GettingReady& ready, std::optional<UnitWait>* othersWait)
@@ -176,10 +188,7 @@ static void RunInvariantCode(DataSpace* dataSpace, GettingReady& ready, std::opt
             othersWait->emplace();
     }
     while (!done) {
-        const EContext* const runner = GetCurrentECTX();
-        if (*othersWait)
-            (*othersWait)->Pump(runner ? GetPauseWord(runner) : 0);
-        RunOwnInsideOfWait();
+        DoOtherWork(*othersWait);
         ThSleep(1);  // less urgent threads may have to run the code
         done = KQInvariantCodeDone(dataSpace, ready);
     }

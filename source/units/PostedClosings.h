@@ -2,6 +2,6 @@
 #pragma once
 #include "components/Forward.h"
 
-// Drops the posted closings of a unit and releases their holds. For callers that close the unit right away. Main
-// thread.
-void ForgetClosings(Gexon* unit);
+// Drops the posted closings of a unit and releases their holds. Returns whether there were any. For callers that close the unit right
+// away. Main thread.
+bool ForgetClosings(Gexon* unit);

@@ -54,6 +54,7 @@ void JQManagerInterface::EndUnitWait()
     if (MainLoop_Default::Inst()->EndUnitWait())
         EndRootLoopWork();
 }
+bool JQManagerInterface::MustWaitForRootLoop() { return ::MustWaitForRootLoop(); }
 void JQManagerInterface::DoRootLoopWork()
 {
     if (!ThIsStartUpThread())  // others wait for units, too

@@ -11,6 +11,7 @@ public:
     void PostCloseOrPurge(OrNull<LinkObjWatcher*> watcherGivenAway) override;
     void BeginUnitWait() override;
     void EndUnitWait() override;
+    bool MustWaitForRootLoop() override;
     void DoRootLoopWork() override;
 };
 JQManagerInterface* GetJQManagerInterface();

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <utility>
 
 // Blocks of 1, 2, 4, 8 and 16 KB that are kept for releasing things when memory has run out. The small ones are used first,
 // because another thread may take what is given back to the heap.
@@ -45,6 +46,9 @@ LettingGo::~LettingGo()
     if (!--gLettingGo)
         FillReserve();  // what was released mostly leaves enough memory for the reserve
 }
+
+LettingGo::Paused::Paused() : m_scopes(std::exchange(gLettingGo, 0)) {}
+LettingGo::Paused::~Paused() { gLettingGo = m_scopes; }
 
 bool LettingGo::IsHere() { return gLettingGo; }
 

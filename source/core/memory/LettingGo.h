@@ -3,6 +3,7 @@
 // some memory is reserved for threads that release resources or announce a change.
 //     const LettingGo reserve;  // this thread may use the reserve until the end of the scope
 #pragma once
+#include <cstdint>
 
 class LettingGo {
 public:
@@ -15,4 +16,16 @@ public:
     // Call before an operation that can't be undone once it is half done. Returns false if the memory that it needs
     // isn't available.
     [[nodiscard]] static bool HasReserve();
+
+    // Create one around other work that the thread does meanwhile: only what releases something may use the reserve.
+    class Paused {
+    public:
+        Paused();
+        ~Paused();
+        Paused(const Paused&) = delete;
+        Paused& operator=(const Paused&) = delete;
+
+    private:
+        const int32_t m_scopes;
+    };
 };

@@ -38,7 +38,7 @@ public:
         if (known)
             known->number = ++m_lastNumber;
         else
-            m_entries.push_back({dataSpace, ++m_lastNumber, MilliSecs(), 0});
+            m_entries.push_back({dataSpace, ++m_lastNumber, MilliSecs(), MilliSecs(), 0});
         m_count = m_entries.size();
         return !known;
     }
@@ -66,10 +66,16 @@ public:
     int32_t Count() const { return m_count; }
     uint32_t Ended() const { return m_ended; }
 
+    static constexpr uint32_t kLong = 1000;
+    bool HasLong(const DataSpace* dataSpace)
+    {
+        const std::lock_guard guard(m_lock);
+        const Entry* const entry = Find(dataSpace);
+        return entry && MilliSecs() - entry->begin >= kLong;
+    }
     // Returns whether a data space has been in the list for a second, or for another second since the last call.
     bool TakeLong()
     {
-        constexpr uint32_t kLong = 1000;
         const std::lock_guard guard(m_lock);
         const uint32_t now = MilliSecs();
         bool any = false;
@@ -110,7 +116,8 @@ private:
     struct Entry {
         DataSpace* dataSpace;
         uint32_t number;  // number of the latest reset that marked this entry
-        uint32_t since;
+        uint32_t begin;
+        uint32_t since;  // TakeLong has counted the time before
         uint32_t waits;
     };
     Entry* Find(const DataSpace* dataSpace)
@@ -270,6 +277,8 @@ DSHeader* RemQEKQEntry(OrNull<QElement*> clump, KQEntryRec* entry)
 
 int32_t IsResetInProgress() { return gHResetDataSpaces.Count() != 0; }
 bool IsBeingReset(const DataSpace* dataSpace) { return gHResetDataSpaces.Contains(dataSpace); }
+
+bool IsStuck(const DataSpace* dataSpace) { return gHResetDataSpaces.HasLong(dataSpace); }
 
 void ResetDSRemove(DataSpace* dataSpace)
 {

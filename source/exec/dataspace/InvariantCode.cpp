@@ -50,6 +50,12 @@ bool GettingReady::WasStopped() const
     return m_wasStopped;
 }
 
+MgErr GettingReady::Error() const
+{
+    const std::lock_guard guard(gLock);
+    return m_needsStuckCode ? kWrongStateErr : m_wasStopped ? kStoppedErr : kNoErr;
+}
+
 GettingReady* GettingReady::Current()
 {
     const std::lock_guard guard(gLock);
@@ -132,6 +138,15 @@ bool GettingReady::IsInsideOf(const DataSpace* code)
     return header->isSubroutine ? Find(runsHere) != nullptr : GetCurrentQElement() == &header->invariantElement;
 }
 
+// Clients try again and again to reach a unit that never gets ready. Each wait would be inside the one before, until the stack is full.
+bool GettingReady::IsRefused(const DataSpace* code)
+{
+    if (!IsRunning(code->Header()) || !IsStuck(code))
+        return false;
+    const std::lock_guard guard(gLock);
+    return m_needsStuckCode = m_wasStopped = true;
+}
+
 // Several threads may need the code at the same time, and each may find out late that it has ended. Only one of them runs it.
 GettingReady::Turn GettingReady::TakeTurn(DataSpace* code)
 {
@@ -164,7 +179,7 @@ bool KQRunInvariantCode(DataSpace* dataSpace, GettingReady& ready)
     DSHeader* const header = dataSpace->Header();
     EContext* const runner = header->isSubroutine ? GetCurrentECTX() : nullptr;
     const bool canRun = HasInvariantCodeToRun(header) && (runner || !header->isSubroutine);  // a subroutine's code needs a thread of an execution system
-    const GettingReady::Turn turn = canRun ? ready.TakeTurn(dataSpace) : GettingReady::Turn::kNothingToDo;
+    const GettingReady::Turn turn = canRun && !ready.IsRefused(dataSpace) ? ready.TakeTurn(dataSpace) : GettingReady::Turn::kNothingToDo;
     if (!canRun && !IsRunning(header))
         header->invariantElement.stage = kStageFinish;
     if (turn != GettingReady::Turn::kBegins)

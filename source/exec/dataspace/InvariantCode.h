@@ -23,6 +23,8 @@ public:
     GettingReady& operator=(const GettingReady&) = delete;
 
     bool WasStopped() const;
+    // Returns kNoErr, kStoppedErr, or kWrongStateErr if it needs code that was stopped for others, but doesn't end.
+    MgErr Error() const;
     static GettingReady* Current();  // the calling thread's latest object, or null if there is none or it waits for code
 
     static bool IsRun(const DataSpace* dataSpace);  // whether a run gets ready in the data space
@@ -41,6 +43,7 @@ private:
     static bool IsNeeded(OrNull<const DataSpace*> code);  // whether something that wasn't stopped waits for it
     static bool IsInsideOf(const DataSpace* code);
     enum class Turn { kNothingToDo, kWaits, kBegins };
+    bool IsRefused(const DataSpace* code);
     Turn TakeTurn(DataSpace* code);
     bool LeavesCode();
     void EndWait();
@@ -53,6 +56,7 @@ private:
     DataSpace* m_awaited = nullptr;  // the data space whose code it waits for now
     bool m_hasBegunCode = false;     // a subroutine's code then runs on this thread
     bool m_wasStopped = false;
+    bool m_needsStuckCode = false;  // then it counts as stopped, too
 };
 
 // Returns true if there is nothing to wait for. Otherwise the code is running, perhaps for another reservation: call KQInvariantCodeDone until it

@@ -25,6 +25,7 @@ public:
     // Does the work that is otherwise left to the main loop's outermost level. Call during a long
     // wait, since the units may be waiting for that work.
     virtual void DoRootLoopWork() {}
+    virtual bool MustWaitForRootLoop() { return false; }  // whether such work can't be done now
 };
 
 // Create one on the start-up thread while it waits for units; the wait ends with the object's

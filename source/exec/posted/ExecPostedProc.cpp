@@ -8,6 +8,7 @@
 #include "core/signals/StoppableWait.h"
 #include "exec/dataspace/DataSpaceChain.h"
 #include "exec/interfaces/IExecKQ.h"
+#include "exec/interfaces/IJQManager.h"
 #include "exec/systems/EContext.h"
 #include "exec/systems/ExecObserver.h"
 #include "exec/systems/ExecQ.h"
@@ -116,6 +117,9 @@ bool HandlerFilter(ExecPostedProcRec* record)
     return context && ExecUnits().IsKQAtPathLoading(path, context);
 }
 
+// A unit that gets ready may ask for work of the outermost loop, which waits for that unit. So such work is also done in long waits for units.
+bool RootHandlerFilter(ExecPostedProcRec* record) { return Component<IJQManager>::Get().MustWaitForRootLoop() || HandlerFilter(record); }
+
 // -- On the thread of the clump
 
 class ReserveUnless {
@@ -214,7 +218,8 @@ private:
     MgErr PostRecord() const
     {
         const ReserveUnless reserve(m_refuse);
-        return PostWork<Handler, HandlerFilter>({.loopKind = int32_t(m_loopKind)}, m_record);
+        return m_loopKind == kOutermostLoop ? PostWork<Handler, RootHandlerFilter>({}, m_record)
+                                            : PostWork<Handler, HandlerFilter>({.loopKind = int32_t(m_loopKind)}, m_record);
     }
 
     int32_t Refuse()

@@ -16,7 +16,9 @@
 #include "exec/notices/KQNotifications.h"
 #include "exec/panel/PanelData.h"
 #include "exec/running/ExternalCallers.h"
+#include "exec/systems/BackgroundExec.h"
 #include "exec/systems/ESysImports.h"
+#include <optional>
 
 static bool gIsEndTold;  // main thread only
 void EndOfRunIsTold() { gIsEndTold = true; }
@@ -67,6 +69,7 @@ private:
     void CleanUpAndLog();
     void Release();
 
+    std::optional<CloseBatch> m_batch{std::in_place};
     DataSpace* const m_dataSpace;
     DSHeader* const m_header;
     Gexon* const m_unit;
@@ -129,8 +132,13 @@ bool EndOfRun::RunAgain()
     CallCleanupProcs(m_dataSpace);
     m_header->goElement.isClone = ExecUnits().IsCloneKQ(m_unit);
     const GettingReady ready({.run = m_dataSpace});
+    {
+        const SetAside returnsTo(&m_header->goElement);  // this function does, so the program isn't deleted meanwhile
+        m_batch.reset();  // the next run may take long to get ready, and what others release meanwhile is closed at once
+    }
     reservation.ReserveUnreserveDS(m_dataSpace, false);
     reservation.ReserveUnreserveDS(m_dataSpace, true);
+    m_batch.emplace();
     m_header->goElement.isClone = 0;
     if (!m_state->GetKQFreeRun() || ready.WasStopped()) {
         ContextSendKQDoneStarted(m_unit);
@@ -191,7 +199,6 @@ void EndOfRun::DoForProxy()
 
 void KQDoneProc(DataSpace* dataSpace)
 {
-    const CloseBatch batch;
     EndOfRun end(dataSpace);
     if (DSUnitKind(dataSpace->Header()) == kPxCallerKQ)
         end.DoForProxy();

@@ -50,8 +50,8 @@ static void RunOnce(EContext* runner)
     SetInExec(previous);
 }
 
-// Returns whether the test holds for the clump's data space or for one of its callers.
-template <class Test> static bool IsForAny(OrNull<const QElement*> clump, Test test)
+// Returns the first for which the test holds: the clump's data space, or one of its callers. Null if there is none.
+template <class Test> static const DSHeader* FindAmongCallers(OrNull<const QElement*> clump, Test test)
 {
     const DSHeader* header = clump ? clump->dataSpace : nullptr;
     while (header && !test(*header))
@@ -59,21 +59,26 @@ template <class Test> static bool IsForAny(OrNull<const QElement*> clump, Test t
     return header;
 }
 
-template <class Test> bool SetAside::Any(Test testHeader)
+template <class Test> const DSHeader* SetAside::Find(Test testHeader)
 {
-    bool found = IsForAny(GetCurrentQElement(), testHeader);
+    const DSHeader* found = FindAmongCallers(GetCurrentQElement(), testHeader);
     for (const SetAside* each = s_latest; each && !found; each = each->m_outer)
-        found = IsForAny(each->m_clump, testHeader);
+        found = FindAmongCallers(each->m_clump, testHeader);
     return found;
 }
 
 bool SetAside::IsAnyOf(const DataSpace* dataSpace)
 {
-    return Any([=](const DSHeader& header) { return header.owner == dataSpace; });
+    return Find([=](const DSHeader& header) { return header.owner == dataSpace; });
 }
 bool SetAside::IsAnyIn(const JQContext* application)
 {
-    return Any([=](const DSHeader& header) { return ExecUnits().GetKQContext(header.unit) == application; });
+    return Find([=](const DSHeader& header) { return ExecUnits().GetKQContext(header.unit) == application; });
+}
+const DataSpace* SetAside::FindOf(const Gexon* unit)
+{
+    const DSHeader* const found = Find([=](const DSHeader& header) { return header.unit && (header.unit == unit || ExecUnits().RealKQ(header.unit) == unit); });
+    return found ? found->owner : nullptr;
 }
 
 // Runs clumps while the main loop is inside a clump's call. That clump is left out: its code hasn't returned.

@@ -7,6 +7,7 @@
 #include "platform/OutsideApi.h"
 
 class DataSpace;
+class Gexon;
 class JQContext;
 struct DSHeader;
 struct EContext;
@@ -34,9 +35,11 @@ public:
     // mustn't be disposed of before that.
     static bool IsAnyOf(const DataSpace* dataSpace);
     static bool IsAnyIn(const JQContext* application);
+    // Returns such a data space of the unit or of one of its clones, or null if there is none.
+    static const DataSpace* FindOf(const Gexon* unit);
 
 private:
-    template <class Test> static bool Any(Test testHeader);  // testHeader(const DSHeader&) gives a bool
+    template <class Test> static const DSHeader* Find(Test testHeader);  // testHeader(const DSHeader&) gives a bool
     static inline const SetAside* s_latest = nullptr;
     const SetAside* const m_outer = s_latest;
     const QElement* const m_clump;  // null: there was no clump

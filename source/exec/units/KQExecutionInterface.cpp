@@ -272,7 +272,9 @@ MgErr KQExecutionInterface::LocalGoRights()
     const GettingReady ready({.run = dataBlock});
     if (IsRunnableKQType(kqType))
         PrepareHierarchy();
-    const MgErr err = ready.WasStopped() ? kStoppedErr : StartThreadsForUsedPriorities(kSubroutinePriority);
+    MgErr err = ready.Error();
+    if (!err)
+        err = StartThreadsForUsedPriorities(kSubroutinePriority);
     if (err)
         GiveUpRun();
     return err;

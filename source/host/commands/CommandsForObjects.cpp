@@ -207,16 +207,25 @@ static bool MayRemoveAll(const RTConnection& connection)
     return protocol && (!host || host == &connection);
 }
 
-static void RemoveAll(RTConnection& connection, RTAnswer answer)
+static MgErr StopAndRemoveAll(const RTConnection& connection)
 {
+    if (!MayRemoveAll(connection))
+        return kNoErr;
     JQContext* const context = connection.Context();
-    if (MayRemoveAll(connection))
-        answer.error = StopAllInTime(context);
-    if (!answer.error && MayRemoveAll(connection)) {
+    const RemovalOfAll opensNoUnits(context);
+    if (const MgErr err = StopAllInTime(context))
+        return err;
+    if (MayRemoveAll(connection)) {
         (void)CleanUpTestSet(0, 1, context, false);
         if (context->FirstKQ())
             DBG_REPORT(kDWarn, "RTEmbConnection::CommandAction: kOpCleanUpTestSet: CloseAllLinkObjs did not clean up all KQs");
     }
+    return kNoErr;
+}
+
+static void RemoveAll(RTConnection& connection, RTAnswer answer)
+{
+    answer.error = CodeOf([&] { return StopAndRemoveAll(connection); });  // the host waits for the answer, also if memory was short
     if (connection.Protocol())
         connection.Protocol()->hierarchyWord = 0;
     AnswerHost(connection, answer);
@@ -247,16 +256,17 @@ static void Remove(std::unique_ptr<PostedRemoval> removal)
 {
     const std::shared_ptr<RTConnection> connection = removal->connection;
     RTAnswer answer = removal->answer;
-    const bool mayRemove = MayRemoveAll(*connection);
-    if (!removal->MayBegin()) {
-        answer.error = mayRemove ? NameWhatDoesntEnd(connection->Context()) : kNoErr;
-        return AnswerHost(*connection, answer);
-    }
-    removal->isInside = mayRemove && IsInsideOfAny(connection->Context());
-    if (!removal->isInside)
+    const bool mayRemove = MayRemoveAll(*connection), mayBegin = removal->MayBegin();
+    answer.error = CodeOf([&]() -> MgErr {
+        if (!mayBegin)
+            return mayRemove ? NameWhatDoesntEnd(connection->Context()) : kNoErr;
+        removal->isInside = mayRemove && IsInsideOfAny(connection->Context());
+        return removal->isInside ? PostWork<Remove, MustWait>({}, std::move(removal)) : kNoErr;
+    });
+    if (answer.error || !mayBegin)
+        AnswerHost(*connection, answer);
+    else if (removal)  // otherwise it was posted again
         RemoveAll(*connection, answer);
-    else if (PostWork<Remove, MustWait>({}, std::move(removal)))
-        DBG_REPORT(kDWarn, "Units that the host removes remain loaded, because memory is short");
 }
 
 static void CleanUp(HostCommand& command)

@@ -84,6 +84,8 @@ public:
         units.push_back(unit);
         return (!IsHeldByOthers(unit) || StaysFor(unit)) && std::ranges::all_of(unit->m_callers, [this](Gexon* caller) {
             Gexon* const program = ProgramOf(caller);
+            if (UDClassLibrary* const cls = ClassOf(program))
+                return AddClass(cls);
             return !program || (IsOnList(program) ? AddWithCallers(program) : StaysFor(program));
         });
     }
@@ -119,6 +121,12 @@ public:
     std::string stayFor;  // the program because of which they have to stay
 
 private:
+    // Returns the class that has this method, which goes with it; null for other units.
+    static UDClassLibrary* ClassOf(OrNull<const Gexon*> program)
+    {
+        LinkObj* const owner = program ? program->m_library : nullptr;
+        return owner && owner->InheritsFrom(UDClassLibrary::kType) ? static_cast<UDClassLibrary*>(owner) : nullptr;
+    }
     bool IsOnList(const Gexon* program) const { return m_session->Find(program->m_identity); }
     bool StaysFor(const Gexon* program)
     {
@@ -132,8 +140,8 @@ private:
             return !holder || AddClass(static_cast<UDClassLibrary*>(holder));
         }
         Gexon* const program = ProgramOf(user);
-        if (LinkObj* const owner = program ? program->m_library : nullptr; owner && owner->InheritsFrom(UDClassLibrary::kType))
-            return AddClass(static_cast<UDClassLibrary*>(owner));  // a method goes with its class
+        if (UDClassLibrary* const cls = ClassOf(program))
+            return AddClass(cls);
         if (!program || std::ranges::count(units, program))
             return true;
         // A unit that is no longer on the list goes with its callers.

@@ -18,6 +18,7 @@
 #include "units/Gexon.h"
 #include "units/graph/KQLinkObj.h"
 #include "units/testset/TestSet.h"
+#include "units/testset/TestSetCleanup.h"
 
 // -- Finding the unit
 
@@ -55,6 +56,7 @@ static Gexon* LoadForPanel(LinkIdentity identity)
 
 static Gexon* FindKQForRemotePanel(const std::string& text)
 {
+    OrThrow(RemovalOfAll::IsOf(gMyComputerJQContext) ? kPanelNotFoundErr : kNoErr);
     const LinkIdentity identity(ParsePanelName(text), gMyComputerJQContext, nullptr);
     Gexon* unit = FindKQByIdentity(identity);  // finds a loaded unit wherever its file is
     if (!unit)

@@ -4,6 +4,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/Temporarily.h"
+#include "exec/calls/ResetList.h"
 #include "headless/Unattended.h"
 #include "loading/containers/Containers.h"
 #include "loading/KQFileFacts.h"
@@ -18,8 +19,11 @@
 #include "server/refs/Opening.h"
 #include "server/ThisApp.h"
 #include "units/Gexon.h"
+#include "units/KQDisposal.h"
 #include "units/LoadInstrumentSource.h"
 #include "units/NewUnits.h"
+#include "units/PostedClosings.h"
+#include "units/testset/TestSetCleanup.h"
 
 static bool IsExported(const LinkIdentity& identity, const KQRefRequest& request)
 {
@@ -96,13 +100,29 @@ static MgErr Load(const LinkIdentity& identity, const KQRefRequest& request, Gex
 
 // -- Opening
 
+// Returns the loaded unit. If it is only there until its stopped run has ended, it is unloaded first, as its file may have been replaced
+// since. That run may never end, so this waits for a second at most.
+static Gexon* FindLoaded(const LinkIdentity& identity)
+{
+    constexpr uint32_t kPatienceMs = 1000;
+    Gexon* const unit = FindOriginalKQByIdentity(identity);
+    if (!unit || KQHasReferences(unit, nullptr))
+        return unit;
+    const LinkObjWatcher stays(unit->m_linkObj);
+    if (DataSpace* const run = unit->m_execution.dataBlock; run && IsBeingReset(run))
+        (void)StopAndWait({run}, kPatienceMs);
+    if (stays.Get() && !KQIsActive(unit) && ForgetClosings(unit) && IsFreeToClose(unit))
+        unit->Purge(0, 1);
+    return FindOriginalKQByIdentity(identity);
+}
+
 MgErr ThisApp::GetRefByPath(uint32_t, ConstPath path, const KQRefRequest& request, KQRef** out, OrNull<GetKQAsyncRef**> async)
 {
     *out = nullptr;
-    if (GetContext()->StateFlags() & kContextCloseBegun)
+    if (GetContext()->StateFlags() & kContextCloseBegun || RemovalOfAll::IsOf(GetContext()))
         return kNoFurtherLoadsErr;
     const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(path, GetContext());
-    Gexon* unit = FindOriginalKQByIdentity(identity);
+    Gexon* unit = FindLoaded(identity);
     if (unit && !IsExported(unit->m_identity, request))
         return kForbiddenErr;
     if (unit && IsTemplate(unit) && !(request.options & kKQRefAnyTemplate))
@@ -124,7 +144,7 @@ MgErr ThisApp::GetRefByPath(uint32_t, ConstPath path, const KQRefRequest& reques
 MgErr ThisApp::GetRefByName(uint32_t, const QualifiedName& name, const KQRefRequest& request, KQRef** out, GetKQAsyncRef**)
 {
     *out = nullptr;
-    if (GetContext()->StateFlags() & kContextCloseBegun)
+    if (GetContext()->StateFlags() & kContextCloseBegun || RemovalOfAll::IsOf(GetContext()))
         return kNoFurtherLoadsErr;
     Gexon* const unit = FindKQByName(name, GetContext());
     if (!unit || unit->m_flags3 & kKQLeaving)

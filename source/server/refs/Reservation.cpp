@@ -101,9 +101,9 @@ static MgErr Reserve(KQRef* ref, const GettingReady& ready)
         return err;
     ReserveDS(ref->targetDS, true);
     ReserveUnreserveKQ(ref->targetKQ, true);
-    if (ready.WasStopped()) {
+    if (const MgErr err = ready.Error()) {
         GiveUpDataSpace(ref);
-        return kStoppedErr;
+        return err;
     }
     // The proxy caller has a priority of its own. If no unit here has the same one, no thread runs it yet.
     (void)StartThreadsForUsedPriorities(ref->proxyCaller ? ref->proxyCaller->Header()->lookupPriority : kSubroutinePriority);

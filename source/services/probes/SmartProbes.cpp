@@ -8,6 +8,7 @@
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/InvariantCode.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/systems/ESystem.h"
 #include "services/probes/AfterProbes.h"
@@ -239,8 +240,12 @@ static void Reserve(Gexon* probe, bool reserve)
 
 void ReserveProbe(Gexon* probe)
 {
-    if (IsSmartProbe(probe) && !ReservedCount(probe) && IsReserved(probe->m_probe.dataSpace))
-        Reserve(probe, true);
+    const GettingReady* const program = GettingReady::Current();
+    if (!IsSmartProbe(probe) || ReservedCount(probe) || !IsReserved(probe->m_probe.dataSpace) || (program && program->WasStopped()))
+        return;
+    // A probe that is taken off its wire stops getting ready without its program. It also stops if the program does.
+    const GettingReady own({.isAwaited = [=] { return !program || !program->WasStopped(); }});
+    Reserve(probe, true);
 }
 
 void UnreserveProbe(Gexon* probe)

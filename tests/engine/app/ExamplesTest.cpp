@@ -211,6 +211,13 @@ TEST(UnitCode, IsExplained)
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int level) { AddValue(&text, \"%d\", level); }\n", ":3: AddValue works only with the name of a kept value"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    Print(\"hello\");\n}\n", ":5:1: error: control reaches end of non-void function"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    return 0;\n}\n", ":4: warning: this ends the only clump, but not the run", true},
+        {"#include \"mine.h\"\n/* RunIsDone() */\nResumePoint Main(struct QElement* element) { return number++ < 3 ? WaitFor(0, 100, Main) : 0; }\n", ":3: warning: nothing ends the run", true},
+        {"#include \"mine.h\"\n#include \"ends.h\"\nResumePoint Main(struct QElement* element) { return number++ < 3 ? WaitFor(0, 100, Main) : END; }\n", nullptr, true},
+        {"#include \"mine.h\"\nstatic ResumePoint Next(struct QElement* element) { return RunIsDone(); }\nResumePoint Main(struct QElement* element)\n{\n    return number ? WaitFor(0, 100, Next) :\n        Next(element);\n}\n", nullptr, true},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void)\n{\n    if (number)\n        AppendText(file, text);\n}\n", ":6: warning: AppendText returns an error code", true},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { for (int i = 0; i < 3; i++) { WriteText(file, text); } }\n", ":3: warning: WriteText returns an error code", true},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nint f(void)\n{\n    /* 5\" wide\n    AppendText(file, text); */\n    (void)AppendText(file, text);\n    error =\n        AppendText(file, text);\n"
+         "    Print(\"%d;\",\n        AppendText(file, text));\n    return number ? 1 :\n        WriteText(file, text);\n}\n", nullptr, true},
         {"#include \"mine.h\"\nstatic ResumePoint Next(struct QElement* element) { return RunIsDone(); }\nResumePoint Main(struct QElement* element)\n{\n    Next(element);\n    return RunIsDone();\n}\n",
          ":5: \"return\" is missing before Next"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, 0.5, EndRun); }\n", ":2: a time is a whole number of milliseconds"},
@@ -219,7 +226,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nvoid g(void) { height = 1; }\nResumePoint f(struct QElement* element) { return Dequeue(queue, &number, 5, 0, f); }\n"
          "ResumePoint Main(struct QElement* element)\n{\n    queue = NewQueue(TypeOf_height, 5);\n    return f(element);\n}\n",
          ":4: error: queue is a queue for values like height, and number has another type"},
-        {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nResumePoint f(struct QElement* element) { return Dequeue(queue, &number, 5, 0, f); }\n"
+        {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nResumePoint f(struct QElement* element) { return Dequeue(queue, &number, 5, 0, EndRun); }\n"
          "ResumePoint Main(struct QElement* element)\n{\n    queue = NewQueue(TypeOf_queue, 5);\n    return f(element);\n}\n", nullptr, true},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    struct LStr** word = 0;\n    return Call_Tell(&word, EndRun);\n}\n",
          ":5: a variable of the function is gone when this value is used"},
@@ -261,6 +268,7 @@ TEST(UnitCode, IsExplained)
     const std::string folder = root.HostPath(), made = folder + "/made", unit = folder + "/mine.unit", header = made + "/mine.h", source = folder + "/mine.c";
     fs::create_directory(made);
     std::ofstream(folder + "/beside.h");
+    std::ofstream(folder + "/ends.h") << "#define END RunIsDone()\n";
     std::ofstream(unit) << "input name String\noutput answer String\nkeep number I32\nkeep text String\nkeep other String\ncluster Reading name String level DBL\nkeep best Reading\n"
                            "keep lines String[]\nkeep height DBL\nkeep queue U32\ninput step I32\nkeep fault Error\nkeep levels DBL[]\nkeep result I32\nkeep error I32\nkeep cnt I32\n"
                            "keep file Path\nfunction Sum rig.out rig_sum DBL[]\ncall Tell teller\ncall Warn warner\nclump Main\n";

@@ -197,6 +197,7 @@ TEST_F(ClassFamilies, WhoMissesAUnitIsNamedByThoseWhoCallItsMethod)
         family["Circle"].methods["area"].callsParent = false;
         family[owner].methods["area"].unit = "scale";
         Write(family);
+        std::filesystem::remove(RootFolder() + "/c/scale.kq");
         Add("shapes.kq", {{{"Shape", "Circle", "area"}, {"Shape", "Circle", "area"}}});
         Open("shapes.kq");
         EXPECT_THAT(Reasons("shapes.kq"), testing::Contains(owner + std::string(".jqclass:area.kq needs the unit scale.kq, which was not found")));

@@ -279,10 +279,25 @@ protected:
     static void TakeOff(Gexon* probe) { Probes().UnhookProbe(probe, IProbeRuntime::kTimeToEndMs); }
     static void LetEnd(Gexon* probe) { __atomic_store_n(&probe->m_execution.dataBlock->Header()->clumps[0].codeWord, 1, __ATOMIC_RELAXED); }
     static void SetTrue(bool* isHandled) { *isHandled = true; }
+    enum PreparesUntil : uint32_t { kMayEnd = 1, kEndsIfStopped = 2 };
+    static void LetGetReady(Gexon* probe, PreparesUntil until = kMayEnd)
+    {
+        __atomic_store_n(&probe->m_execution.dataBlock->Header()->entry.callee.codeWord, until, __ATOMIC_RELAXED);
+    }
     static void GiveBackAndLetGetReady(uint32_t ref, Gexon* probe)
     {
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
-        __atomic_store_n(&probe->m_execution.dataBlock->Header()->entry.callee.codeWord, 1, __ATOMIC_RELAXED);
+        LetGetReady(probe);
+    }
+    static void TakeOffAndLetGetReady(Gexon* probe)
+    {
+        TakeOff(probe);
+        LetGetReady(probe);
+    }
+    static void StopProgramOf(Gexon* probe)
+    {
+        EXPECT_EQ(ContextDoResetKQ(probe->m_probe.dataSpace->Header()->unit), kNoErr);
+        LetGetReady(probe, kEndsIfStopped);
     }
     static std::string TextOf(Gexon* probe)
     {
@@ -478,6 +493,27 @@ TEST_F(ProbesRunTest, FindTheirWireGoneOnceTheyAreReady)
     (void)mallopt(M_PERTURB, 0);
     EXPECT_FALSE(FindKQByName("steps.kq"));
     RunUntil([] { return !FindKQByName("broods.kq"); });
+}
+
+// The program waits until its probe is ready, and meanwhile a host takes the probe off the wire.
+TEST_F(ProbesRunTest, LetTheirProgramGoOnWhenTheyAreTakenOffBeforeTheyAreReady)
+{
+    Gexon* const probe = Load("broods.kq");
+    Set(m_steps, kLeft, 40);
+    ASSERT_EQ(Probes().HookProbe(probe, Space(), kSumNode, 1), kNoErr);
+    ASSERT_EQ(PostWork<TakeOffAndLetGetReady>({}, probe), kNoErr);
+    EXPECT_EQ(ContextRunKQ(m_steps, 0, false, 0), kNoErr);
+    ExpectEnd(84);
+    RemoveUnit(m_steps);
+}
+
+TEST_F(ProbesRunTest, StopGettingReadyWithTheirProgram)
+{
+    Gexon* const probe = Load("broods.kq");
+    ASSERT_EQ(Probes().HookProbe(probe, Space(), kSumNode, 1), kNoErr);
+    ASSERT_EQ(PostWork<StopProgramOf>({}, probe), kNoErr);
+    EXPECT_EQ(ContextRunKQ(m_steps, 0, false, 0), kStoppedErr);
+    RemoveUnit(m_steps);
 }
 
 // A probe that shows an earlier value holds up no program. A program that brings the next value waits until the probe is free.

@@ -11,6 +11,7 @@
 #include "platform/Host.h"
 #include "server/NetworkServers.h"
 #include "server/refs/KQRef.h"
+#include "server/refs/OnMainThread.h"
 #include "support/TimeLimit.h"
 #include "units/graph/DownLoadableLinkObj.h"
 #include <optional>
@@ -310,6 +311,31 @@ TEST_F(ShownDeployments, ReplaceWhatHasChanged)
             OnMainLoop([this] { (void)Open(kChanging); });
             (void)RawViewer(PortForViewers()).Show(kOther);
         }
+        CleanUp(host);
+    });
+}
+
+// The main thread waits until the former version is ready to run, and can't unload it before.
+TEST_F(Deployments, ReplaceWhatGetsReady)
+{
+    const std::vector<std::string> whole = {"callsbroods.kq", "broods.kq"};
+    constexpr uint32_t kEndsIfStopped = 2;
+    m_tellsSignatures = true;
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, whole));
+        host.Run(host.Attach(whole[0], HostChannel(whole[0])));
+        for (bool isPreparing = false; !isPreparing; ThSleep(1))
+            (void)OpenOnMainThread([&] {
+                DSHeader* const header = FindKQByName(whole[1])->m_execution.dataBlock->Header();
+                isPreparing = header->invariantElement.state != kQEIdle;
+                __atomic_store_n(&header->entry.callee.codeWord, isPreparing ? kEndsIfStopped : 0, __ATOMIC_RELAXED);
+                return OpenedRef();
+            });
+        m_otherFiles = {{whole[1], FileOf("broodclones.kq")}};
+        EXPECT_TRUE(Download(host, whole));
+        EXPECT_EQ(m_error, kNoErr);
+        OnMainLoop([&] { EXPECT_TRUE(FindKQByName(whole[0]) && FindKQByName(whole[1])->IsReentrant()); });
         CleanUp(host);
     });
 }

@@ -1,5 +1,6 @@
 // Development hosts deploy libraries, and units that belong to them.
 #include "engine/support/DeployingHosts.h"
+#include "engine/support/Families.h"
 #include "engine/support/Pumps.h"
 #include "host/downloads/DownloadSession.h"
 #include "libraries/JQLibrary.h"
@@ -263,4 +264,84 @@ TEST_F(ChangedHostClasses, ComeWithTheirChangedMethod)
         });
         CleanUp(host);
     });
+}
+
+namespace {
+
+class ChangedHostFamilies : public HostLibraries {
+protected:
+    struct Version {
+        Family family;
+        std::vector<std::string> names;
+        std::map<std::string, std::string> files;
+    };
+    static inline const std::string kAsks = "asks.kq";
+    static constexpr FamilyCall kCall = {"Shape", "Shape", "area"};
+
+    ChangedHostFamilies() { m_tellsSignatures = true; }
+    std::string TextOf(const std::string& library) const override { return m_otherFiles.at(library); }
+
+    // Makes the files that the host has, with a program that calls a method.
+    static Version Make(const Family& family)
+    {
+        Version version{family, {}, {}};
+        const auto take = [&](const std::string& name, const std::string& path) {
+            std::ifstream in(RootFolder() + "/c/" + path, std::ios::binary);
+            std::string file{std::istreambuf_iterator<char>(in), {}};
+            const size_t digest = std::hash<std::string>()(file);
+            if (path.ends_with(".kq"))
+                file.replace(kSignaturePlace, sizeof digest, Bytes(&digest, sizeof digest));
+            version.names.push_back(name);
+            version.files[name] = file;
+            in.close();
+            std::filesystem::remove(RootFolder() + "/c/" + path);
+        };
+        WriteClasses(family);
+        WriteProgram(family, kAsks, {kCall, kCall});
+        take(kAsks, kAsks);
+        for (const auto& [cls, its] : family) {
+            for (const auto& [name, method] : its.methods) {
+                take(cls + ".jqclass:" + name + ".kq", cls + "/" + name + ".kq");
+                if (!method.unit.empty())
+                    take(method.unit + ".kq", method.unit + ".kq");
+            }
+            take(cls + ".jqclass", cls + ".jqclass");
+        }
+        return version;
+    }
+    void DeployAndRun(Host& host, const Version& version)
+    {
+        m_otherFiles = version.files;
+        EXPECT_TRUE(Download(host, version.names));
+        ASSERT_EQ(m_error, kNoErr) << ErrorsToldBy(host);
+        OnMainLoop([&] { EXPECT_EQ(ContextRunKQ(FindKQByName(kAsks), 0, false, 0), kNoErr); });
+        Until([&] { return !IsActive(FindKQByName(kAsks)); });
+        OnMainLoop([&] {
+            FamilyObject object = NewObject(version.family, kCall.object);
+            EXPECT_EQ(Get<uint32_t>(FindKQByName(kAsks), 1), CallMethod(version.family, &object, kCall.method, 0));
+        });
+    }
+};
+
+}  // namespace
+
+// People change what methods of other classes call, or delete such a method or its class, and start their program again.
+TEST_F(ChangedHostFamilies, ComeWithWhatTheirMethodsCall)
+{
+    const Family shapes = {{"Shape", {.methods = {{"area", {.number = 1, .unit = "scale"}}}}},
+                           {"Circle", {.parent = "Shape", .methods = {{"area", {.number = 2, .callsParent = true}}}}}};
+    Family scaled = shapes, changed = shapes;
+    scaled["Shape"].methods["area"].unitsNumber = 5;
+    changed["Shape"].methods["area"].number = 5;
+    Family inheriting = changed, alone = changed;
+    inheriting["Circle"].methods.clear();
+    alone.erase("Circle");
+    const Version first = Make(shapes);
+    for (const Version& next : {Make(scaled), Make(inheriting), Make(alone)})
+        Play([&] {
+            Host host(PortForHosts());
+            DeployAndRun(host, first);
+            DeployAndRun(host, next);
+            CleanUp(host);
+        });
 }

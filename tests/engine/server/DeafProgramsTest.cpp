@@ -17,6 +17,7 @@
 #include "server/refs/KQRef.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
+#include "types/kinds/containers/TDFunction.h"
 
 namespace {
 
@@ -222,6 +223,34 @@ TEST_F(DeafPrograms, KeepTheEngineFromEndingForAWhileOnly)
     MainLoop_Default::Inst()->CancelStop();
     EXPECT_GE(ends, 1);
     EXPECT_FALSE(IsActive(deaf));
+}
+
+// A client gives back a program that it has run, replaces the program's file, and opens it again at once.
+TEST_F(DeafPrograms, RunAsTheirNewFileSaysOnceTheyHaveEnded)
+{
+    const std::filesystem::path file = RootFolder() + "/c/deaf.kq";
+    const auto put = [&](const char* unit) {
+        std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + unit, file.string() + ".new", std::filesystem::copy_options::overwrite_existing);
+        std::filesystem::rename(file.string() + ".new", file);
+    };
+    const auto terminals = [] { return TDRFunction(Find("/c/deaf.kq")->GetCPTM()).NumTerminals(); };
+    Play([&] {
+        RawCaller client(PortForCallers());
+        for (int32_t i = 0; i < 20 && !HasFailure(); i++) {
+            put("deaf.kq");
+            const uint32_t former = client.Open("/c/deaf.kq");
+            client.Run(former);
+            Until([] { return HasBegun(Find("/c/deaf.kq")); });
+            const Gexon* const deaf = Find("/c/deaf.kq");
+            LetEnd(deaf);
+            client.GiveBack(former);
+            put("sum.kq");
+            const uint32_t next = client.Open("/c/deaf.kq");
+            OnMainLoop([&] { EXPECT_EQ(terminals(), 4u) << "it is still the former program, try " << i; });
+            client.GiveBack(next);
+            Until([] { return !Find("/c/deaf.kq"); });
+        }
+    });
 }
 
 // A host that removes such a program gets an error after a while, and the next host can connect. A new deployment finds the old program.

@@ -1,5 +1,7 @@
 // Programs that take long to prepare their runs, or never finish that: only clients and programs that need them wait.
 #include "components/PostWork.h"
+#include "core/memory/AllocTracker.h"
+#include "core/memory/LettingGo.h"
 #include "engine/support/DebuggingHost.h"
 #include "engine/support/Peers.h"
 #include "engine/support/ScriptedEngine.h"
@@ -580,6 +582,71 @@ INSTANTIATE_TEST_SUITE_P(Clients, PreparedRunsEnd, testing::Values(
     Impatience{"GivesTheReservationBack", true, GiveBack}, Impatience{"LeavesTheReservation", true, nullptr}),
     [](const auto& info) { return info.param.name; });
 
+// The unit waits for an instrument that never answers, and clients give up and try again, day and night. Each wait would be inside the former.
+TEST_F(PreparedRuns, RefuseWhoNeedsThemWhileTheyHangAfterAStop)
+{
+    Gexon* const caller = Load("callsbroods.kq");
+    Play([&] {
+        std::optional<RawCaller> impatient(PortForCallers());
+        Reserve(*impatient, impatient->Open("/c/broods.kq"));
+        const Gexon* const broods = AwaitPreparation();
+        impatient.reset();
+        UntilInAnyLoop([=] { return IsBeingReset(broods->m_execution.dataBlock); });
+        AdvanceClock(1'000);
+        Run(caller, kWrongStateErr).join();
+        EXPECT_FALSE(RawCaller(PortForCallers()).Open("/c/callsbroods.kq", caller->GetCPTM()));
+        LetPrepare(broods);
+    });
+    ExpectNothingStays();
+}
+
+// The main thread waits for the program's code, which asks the main thread to open a unit.
+TEST_F(PreparedRuns, MayCallUnitsByReference)
+{
+    Gexon* const program = Load("forearms.kq");
+    ASSERT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
+    RunUntil([=] { return !IsActive(program); });
+    EXPECT_EQ(Get(program, 0), 7) << "the unit that it refers to";
+    EXPECT_EQ(Get(program, 1), 7) << "the unit that it opens";
+    RemoveUnit(program);
+}
+
+// Memory that is kept for releases would be used up by whatever other clients ask for.
+TEST_F(PreparedRuns, LeaveTheReserveOfMemoryAlone)
+{
+    Gexon* const broods = Load("broods.kq");
+    Play([&] {
+        std::thread run = Run(broods);
+        (void)AwaitPreparation();
+        InAnyLoop([] { EXPECT_FALSE(LettingGo::IsHere()); });
+        LetPrepare(broods);
+        run.join();
+    });
+    ExpectResults({broods});
+}
+
+// A program runs continuously, and its callee gets ready for the next run. Others would still find a unit that a client has given back.
+TEST_F(PreparedRuns, KeepNoUnitsThatOthersGiveBack)
+{
+    Gexon* const caller = Load("callsbroods.kq");
+    Play([&] {
+        std::thread first([&] { InAnyLoop([&] { EXPECT_EQ(GetMyComputerJQContext()->ExecBehavior()->DoFreeRunCommand(&caller->m_execution, 0), kNoErr); }); });
+        const Gexon* const broods = AwaitPreparation();
+        LetPrepare(broods);
+        first.join();
+        UntilInAnyLoop([&] { return Get(caller, 0) > 42; });
+        LetPrepare(broods, kForEver);
+        UntilInAnyLoop([&] { return IsPreparing(broods) && !caller->m_execution.dataBlock->Header()->goElement.state; });
+        AdvanceClock(1'000);
+        EXPECT_TRUE(RawCaller(PortForCallers()).Open("/c/sum.kq"));
+        UntilInAnyLoop([] { return !Find("/c/sum.kq"); });
+        LetPrepare(broods, kEndsIfStopped);
+        InAnyLoop([&] { EXPECT_EQ(ContextDoResetKQ(caller), kNoErr); });
+        UntilInAnyLoop([&] { return !IsActive(caller); });
+    });
+    RemoveUnit(caller);
+}
+
 // The program's memory for the answer is gone when the unit is ready.
 TEST_F(PreparedRuns, LeaveNothingToAProgramThatWasStopped)
 {
@@ -675,6 +742,34 @@ TEST_F(PreparedRuns, AreRemovedLaterIfTheHostHasGone)
         LetPrepare(broods);
         run.join();
     });
+    ExpectNothingStays();
+}
+
+// The removal waits until the unit has got ready. Then one allocation fails, each in turn.
+TEST_F(PreparedRuns, LeaveNoHostWithoutAnAnswer)
+{
+    static thread_local int32_t left;
+    for (int32_t failing = 0; failing < 40 && !HasFailure(); failing++)
+        Play([&] {
+            OnMainLoop([this] { (void)Load("broods.kq"); });
+            std::thread run = Run(Find("/c/broods.kq"), kStoppedErr);
+            const Gexon* const broods = AwaitPreparation();
+            TalkingHost host(PortForHosts());
+            host.Tell(kOpCleanUpTestSet, "");
+            host.Tell(kOpPing, "");
+            (void)host.HearUntil(kOpPingAck);
+            InAnyLoop([=] {
+                left = failing;
+                gAllocRefuseProc = [](size_t) { return ThIsStartUpThread() && left-- == 0; };
+                LetPrepare(broods);
+            });
+            const MgErr err = host.HearUntil(kOpCleanedUpTestSet).error;
+            gAllocRefuseProc = nullptr;
+            EXPECT_TRUE(err == kNoErr || err == kMemErr) << err << ", allocation " << failing;
+            run.join();
+            host.Tell(kOpCleanUpTestSet, "");
+            EXPECT_EQ(host.HearUntil(kOpCleanedUpTestSet).error, kNoErr);
+        });
     ExpectNothingStays();
 }
 

@@ -126,9 +126,18 @@ static std::string MethodAsSeen(const Family& family, const std::string& cls, co
 
 static std::string KindOf(const Family& family, const std::string& cls, const std::string& method) { return family.at(WhoHas(family, cls, method)).methods.at(method).kind; }
 
+// Returns the description of the ordinary unit that a method calls.
+static std::string DescribeCalledUnit(const Family& family, const std::string& cls, const FamilyMethod& method)
+{
+    return Renamed(DescriptionNamed("elder_area"), {{"library Elder.jqclass", "class " + WholeName(family, cls)}, {"Elder.jqclass", WholeName(family, cls)},
+                                                    {"elder/area", method.unit}, {"number I32 1", "number I32 " + std::to_string(method.unitsNumber)}});
+}
+
 static void WriteMethod(const Family& family, const std::string& cls, const std::string& name)
 {
     const FamilyMethod& method = family.at(cls).methods.at(name);
+    if (!method.unit.empty())
+        WriteUnit("/c/" + method.unit + ".kq", "elder_area", {}, DescribeCalledUnit(family, cls, method), {});
     const bool isSubroutine = method.kind == "subroutine";
     const std::string code = !method.next.empty() ? "kin_cost" : std::string(method.callsParent || !method.unit.empty() ? "kin" : "elder") + (isSubroutine ? "_rate" : "_area");
     Names names = {{"number I32 1", "number I32 " + std::to_string(method.number)}, {"subroutine", ""}};
@@ -139,7 +148,7 @@ static void WriteMethod(const Family& family, const std::string& cls, const std:
     const std::string description = Renamed(DescriptionNamed(code), names) + method.kind + "\n";
     WriteUnit("/c/" + cls + "/" + name + ".kq", code, {{"area.kq", method.next + ".kq"}}, description, [&](const std::string& other) {
         if (!method.unit.empty())
-            return Renamed(DescriptionNamed("elder_area"), {{"library Elder.jqclass", ""}, {"Elder.jqclass", WholeName(family, cls)}, {"elder/area", method.unit}});
+            return DescribeCalledUnit(family, cls, method);
         const std::string called = other == "kin_area" ? method.next : name, owner = other == "kin_area" ? cls : WhoHas(family, family.at(cls).parent, name);
         return MethodAsSeen(family, owner, called, KindOf(family, owner, called));
     }, method.namesClassLast);
@@ -276,12 +285,15 @@ FamilyObject NewObject(const Family& family, const std::string& cls)
 static uint32_t RunMethod(const Family& family, FamilyObject* object, const std::string& cls, const std::string& name, int32_t depth)
 {
     const FamilyMethod& method = family.at(cls).methods.at(name);
+    uint32_t& count = object->data[NewObject(family, family.at(cls).parent).data.size()];
     uint32_t result = 0;
-    if (!method.next.empty())
+    if (!method.unit.empty())
+        result = 3 * (uint32_t(method.unitsNumber) + (count += uint32_t(method.unitsNumber)));
+    else if (!method.next.empty())
         result = depth > 0 ? 5 * CallMethod(family, object, method.next, depth - 1) : 0;
     else
         result = method.callsParent ? 3 * RunMethod(family, object, WhoHas(family, family.at(cls).parent, name), name, depth) : uint32_t(method.number);
-    return result + (object->data[NewObject(family, family.at(cls).parent).data.size()] += uint32_t(method.number));
+    return result + (count += uint32_t(method.number));
 }
 
 uint32_t CallMethod(const Family& family, FamilyObject* object, const std::string& method, int32_t depth)

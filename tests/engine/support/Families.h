@@ -18,7 +18,8 @@
 struct FamilyMethod {
     int32_t number = 1;             // the number by which it counts
     bool callsParent = false;       // calls the method that it overrides
-    std::string unit = "";          // calls this ordinary unit, beside the classes, instead; for programs that miss one
+    std::string unit = "";          // calls this ordinary unit, beside the classes, instead
+    int32_t unitsNumber = 1;        // the number by which that unit counts
     std::string next = "";          // the method of its object that it calls; empty: none
     bool isPrivate = false;         // only its class may call it
     std::string kind = "";          // "reentrant", "reentrant pool" or "subroutine". All methods of one name are subroutines, or none is

@@ -7,6 +7,6 @@ ResumePoint Main(struct QElement* element)
         Print("%d of 3000 lines that are long enough to fill a pipe", i);
     SetPath(&said, "/c/said.txt");
     SetText(&word, "all");
-    WriteText(said, word);
+    (void)WriteText(said, word);
     return RunIsDone();
 }

@@ -2,6 +2,7 @@
 
 ResumePoint Main(struct QElement* element)
 {
+    (void)RunIsDone;  /* never ends, also when it is stopped */
     Print("hanging");
     for (;;)
         *(volatile int*)UNIT_AT(0);

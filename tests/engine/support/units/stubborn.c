@@ -1,3 +1,7 @@
 #include "stubborn.h"
 
-ResumePoint Turn(struct QElement* element) { return Turn; }
+ResumePoint Turn(struct QElement* element)
+{
+    (void)RunIsDone;  /* never ends, also when it is stopped */
+    return Turn;
+}
