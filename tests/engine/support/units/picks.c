@@ -18,5 +18,5 @@ ResumePoint Main(struct QElement* element)
     done = sum = 0;
     right = 5;
     FStringToPath(Get_file(), &place);
-    return OpenUnit(place, tool, Go);
+    return Get_port() ? OpenUnitAt(Get_machine(), Get_port(), 60000, place, tool, Go) : OpenUnit(place, tool, Go);
 }
