@@ -83,6 +83,7 @@ static void RunOpened(Gexon* unit, LoadStateFlags flags, LoadState* load)
 {
     const bool stays = flags.Has(LoadStateFlags::kNoCleanupProc);
     const bool isFirst = stays && HoldToRun(unit);
+    const Temporarily isLoaded(&gLoadState, nullptr);  // the unit may take long to get ready, and open others for that
     if (const MgErr err = ContextRunKQ(unit, 0, true, 0)) {
         load->NoteProblem(unit->m_identity, err == kKQBadErr ? WhyBad(unit) : "it did not start (error " + std::to_string(err) + ")");
         if (isFirst)

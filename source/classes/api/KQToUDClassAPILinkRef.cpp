@@ -170,6 +170,18 @@ struct RefeesLoad {
 
 }  // namespace
 
+// Returns the references from the data of the class to classes that aren't there: these may have been unloaded while this one remained.
+static std::vector<LinkRefWatcher> MissingInData(const UDClassLibrary& library)
+{
+    const LinkRef* const toControl = library.GetPrivDataCtlRef();
+    std::vector<LinkRefWatcher> missing;
+    if (toControl && toControl->GetRefee())
+        for (LinkRefIterator refs(toControl->GetRefee()->GetRefs(), KQToUDClassAPILinkRef::kType); refs.More(); refs.Next())
+            if (!refs.Current()->GetRefee())
+                missing.emplace_back(refs.Current());
+    return missing;
+}
+
 static void LoadRefees(UDClassLibrary* library)
 {
     const RefeesLoad loading(library);
@@ -177,9 +189,20 @@ static void LoadRefees(UDClassLibrary* library)
     ScopedLoadState load(library->Identity(), LoadStateFlags::kNone, true, 0, gLoadState);
     IRTProtocol& host = Component<IRTProtocol>::Get();
     const bool isDownloading = host.HasDownloadSession(library->Identity().GetContext());
+    const auto mayLoad = [&](const LinkRefWatcher& ref) {
+        return ref.Get() && (!isDownloading || host.DownLoadableLinkObj_ShouldDownload(ref.Get()->GetRealLinkObjIdentity()));
+    };
     for (const LinkRefWatcher& ref : WatchRefs(library->GetRefs()))
-        if (ref.Get() && (!isDownloading || host.DownLoadableLinkObj_ShouldDownload(ref.Get()->Identity())))
+        if (mayLoad(ref))
             (void)ref.Get()->LoadRefee(load.Get());  // a missing reference makes its class bad
+    const std::vector<LinkRefWatcher> missing = loading.library.Get() ? MissingInData(*library) : std::vector<LinkRefWatcher>();
+    for (const LinkRefWatcher& ref : missing)
+        if (mayLoad(ref)) {
+            ref.Get()->ClearFlags(kRefLoadTried);  // its file may be there by now
+            (void)ref.Get()->LoadRefee(load.Get());
+        }
+    if (!missing.empty() && loading.library.Get())
+        (void)library->TestIfSelfChangedGoodBadState();
     if (loading.library.Get() && !memory.WasShort())
         library->ClearClassFlags(kClassDodgedRemoval);
 }
@@ -221,6 +244,9 @@ void KQToUDClassAPILinkRef::Bind(bool cacheChanged)
         MarkCaller();
 }
 
+// Returns the class whose private data the unit describes, or null.
+static LinkObj* ClassWithData(const Gexon* unit) { return unit->IsControlKQ() ? static_cast<const ControlKQ*>(unit)->GetOwningClass() : nullptr; }
+
 MgErr KQToUDClassAPILinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     const bool hadChanged = m_refee && m_refee->NeedsRefresh();
@@ -232,13 +258,13 @@ MgErr KQToUDClassAPILinkRef::PatchCore(OrNull<LinkObj*> newRefee)
     const bool cacheChanged = RefreshAPICache();
     if (m_refee)
         Bind(cacheChanged);
-    else if (!IsBeingRemoved() && !hadChanged)
+    else if (!IsBeingRemoved() && !hadChanged && !ClassWithData(caller))  // a class may remain longer than those that its data contain
         SetFlags(kRefLoadTried);  // it has no target now, and loading has been tried
     if (left)
         LookWhoNeeds(left);  // with this reference gone, the class may no longer be needed
     RecheckKQBaseRefs(caller, true);
     // A class is bad while its data lacks a class that it contains.
-    if (LinkObj* const owner = newRefee && caller->IsControlKQ() ? static_cast<ControlKQ*>(caller)->GetOwningClass() : nullptr)
+    if (LinkObj* const owner = newRefee ? ClassWithData(caller) : nullptr)
         (void)owner->TestIfSelfChangedGoodBadState();
     return kNoErr;
 }

@@ -117,6 +117,8 @@ MgErr KQRefStartProxyCall(uint32_t reservedRef, ProxyCallerAsyncRef** out)
         return kNotInThisSystemErr;
     if (record->reservation != kKQRefReserved)
         return kNotReservedErr;
+    if (!record->targetKQ || record->targetKQ->m_flags6 & kKQBeingDisposedOf)
+        return kBadKQRefErr;  // the proxy caller may no longer be bound to the unit, whose last calls are ending
     auto* const async = record->proxyCaller ? static_cast<ProxyCallerAsyncRef*>(record->proxyCaller->Header()->proxyCallerRef) : nullptr;
     if (!async)
         return kArgErr;

@@ -142,17 +142,23 @@ TEST_F(ClassFamilies, SistersHaveMethodsOfTheirOwn)
     ExpectAllGone();
 }
 
-// There is no time in between in which their classes could be unloaded.
+// There is no time in between in which their classes could be unloaded, or only those that the others' data contain.
 TEST_F(ClassFamilies, ProgramsAreOpenedAgainAtOnce)
 {
-    Write(kShapes);
-    Add("plains.kq", {{{"Plain", "Plain", "area"}, {"Plain", "Plain", "area"}}});
-    for (int32_t i = 0; i < 5 && !HasFailure(); i++) {
-        Open("plains.kq");
-        Run("plains.kq");
-        Close("plains.kq");
+    Family holding = kShapes;
+    holding["Shape"].holds = "Point";
+    holding["Point"] = {.methods = {{"area", {}}}, .holds = "Number"};
+    holding["Number"] = {};
+    for (const Family& family : {kShapes, holding}) {
+        Write(family);
+        Add("plains.kq", {{{"Plain", "Plain", "area"}, {"Plain", "Plain", "area"}}});
+        for (int32_t i = 0; i < 5 && !HasFailure(); i++) {
+            Open("plains.kq");
+            Run("plains.kq");
+            Close("plains.kq");
+        }
+        ExpectAllGone();
     }
-    ExpectAllGone();
 }
 
 TEST_F(ClassFamilies, MethodsMayBeSubroutines)
@@ -334,6 +340,17 @@ TEST_F(ClassFamilies, WhoseDataLackAClassNameItsFile)
     value.Deflate(true);
     EXPECT_FALSE(Find("plains.kq")->IsBad());
     Run("plains.kq");
+    for (int32_t i = 0; i < 3 && !HasFailure(); i++) {  // the class may still be there, without the other
+        Close("plains.kq");
+        std::filesystem::rename(file, away);
+        Open("plains.kq");
+        EXPECT_TRUE(Find("plains.kq")->IsBad());
+        EXPECT_THAT(Reasons("plains.kq"), testing::Contains(testing::HasSubstr("Point.jqclass, which was not found")));
+        Close("plains.kq");
+        std::filesystem::rename(away, file);
+        Open("plains.kq");
+        Run("plains.kq");
+    }
     CloseAll();
     ExpectAllGone();
 }

@@ -14,7 +14,9 @@
 #include "server/cinterface/References.h"
 #include "server/AsyncRef.h"
 #include "server/members/Members.h"
+#include "server/proxy/ProxyCallerAsyncRef.h"
 #include "server/refs/KQRef.h"
+#include "server/refs/OnMainThread.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
 #include "types/kinds/containers/TDFunction.h"
@@ -145,6 +147,31 @@ TEST_F(DeafPrograms, KeepOnlyWaitingWhoTakesThemApart)
     });
     EXPECT_FALSE(IsResetInProgress());
     RemoveUnit(Find("/c/deafclones.kq"));
+}
+
+// The removal waits for an instance that another client runs. A call that began now would find no unit.
+TEST_F(DeafPrograms, TakeNoCallsWhileTheyAreRemoved)
+{
+    Place("deafclones.kq");
+    const PathRef path("/c/deafclones.kq", PathRef::kStringUnix);
+    uint32_t calls = 0, runs = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted | kKQRefReserve}, &calls), kNoErr);
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted | kKQRefClonesHere | kKQRefOwnChoiceOfDS}, &runs), kNoErr);
+    Gexon* const instance = ResolveKQRef(runs)->targetDS->Header()->unit;
+    ASSERT_EQ(ContextRunKQ(instance, 0, false, 0), kNoErr);
+    RunUntil([=] { return HasBegun(instance); });
+    Play([&] {
+        std::thread removal([&] { OnMainLoop([] { RemoveUnit(Find("/c/deafclones.kq")); }); });
+        while (!IsResetInProgress())
+            ThSleep(1);
+        (void)OpenOnMainThread([=] {
+            ProxyCallerAsyncRef* call = nullptr;
+            EXPECT_EQ(KQRefStartProxyCall(calls, &call), kBadKQRefErr);
+            return OpenedRef();
+        });
+        LetEnd(instance);
+        removal.join();
+    });
 }
 
 // A client has run an instance of its own, and is told that it has to wait.

@@ -10,6 +10,7 @@
 #include "host/commands/ClosedUnits.h"
 #include "host/TalkingHost.h"
 #include "linker/graph/LoadState.h"
+#include "loading/OpenInstrument.h"
 #include "platform/Clock.h"
 #include "remotecall/TCPServerPacket.h"
 #include "remotecall/TSServer.h"
@@ -603,8 +604,10 @@ TEST_F(PreparedRuns, RefuseWhoNeedsThemWhileTheyHangAfterAStop)
 // The main thread waits for the program's code, which asks the main thread to open a unit.
 TEST_F(PreparedRuns, MayCallUnitsByReference)
 {
-    Gexon* const program = Load("forearms.kq");
-    ASSERT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
+    Place("forearms.kq");
+    const PathRef path("/c/forearms.kq", PathRef::kStringUnix);
+    Gexon* program = nullptr;
+    ASSERT_EQ(OpenInstrument(GetMyComputerJQContext(), &path, &program, LoadStateFlags::kForceRun), kNoErr);
     RunUntil([=] { return !IsActive(program); });
     EXPECT_EQ(Get(program, 0), 7) << "the unit that it refers to";
     EXPECT_EQ(Get(program, 1), 7) << "the unit that it opens";

@@ -133,7 +133,7 @@ TEST_F(ReferencesRun, ProgramsPickUnitsByTheirTerminals)
     RemoveUnit(unit);
 }
 
-// The next unit mostly also gets the memory of the former one.
+// After some thousand references their numbers come back. The next unit mostly has the memory of the former one, too.
 TEST_F(ReferencesRun, ANumberThatComesBackMeansAnotherUnit)
 {
     enum { kFile, kRounds, kTotal, kError, kMachine, kPort, kAlone, kNumber };
@@ -163,6 +163,28 @@ TEST_F(ReferencesRun, ANumberThatComesBackMeansAnotherUnit)
         (void)useNumber();
     EXPECT_EQ(run("/c/mounts.kq"), number);
     RemoveUnit(unit);
+}
+
+// A unit would wait for itself, also if it has called the other one before, which wasn't its caller then.
+TEST_F(ReferencesRun, ProgramsDontCallTheirCallers)
+{
+    enum { kTo, kBack, kTimes, kFailed };
+    const TimeLimit limit;
+    Gexon* const program = Load("volleys.kq");
+    uint32_t refs[2] = {};
+    for (uint32_t& ref : refs)
+        ASSERT_EQ(KQRefGetByPtr(Load("volleys.kq", &ref == refs ? "one.kq" : "other.kq"), &ref, kKQRefTrusted | kKQRefReserve | kKQRefClonesHere, nullptr, nullptr), kNoErr);
+    const struct { int32_t first, times, error; } cases[] = {{0, 2, kNoErr}, {1, 3, kRecursionErr}, {0, 2, kNoErr}, {0, 3, kRecursionErr}};
+    for (const auto& c : cases) {
+        Set(program, kTo, refs[c.first]);
+        Set(program, kBack, refs[!c.first]);
+        Set(program, kTimes, c.times);
+        RunToEnd(program);
+        EXPECT_EQ(Get(program, kFailed), c.error);
+    }
+    for (const uint32_t ref : refs)
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    RemoveUnit(program);
 }
 
 // A unit that asks before it closes may only be purged, which waits until the unit isn't needed any more.
