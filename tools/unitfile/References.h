@@ -11,7 +11,7 @@
 static inline int ReferenceError(void) { return OwnClumpState()->referenceError; }
 
 /* A request to open a unit, which the engine's main thread handles. It reads the first members, and may still
-   use them after the clump has been stopped. */
+   use them after the clump has been stopped. To open a unit on another engine, it first connects to that engine. */
 struct UnitOpening {
     unsigned occurrence, waiter;
     struct QElement* clump;
@@ -19,25 +19,53 @@ struct UnitOpening {
     unsigned reserved;
     int error;
     void* errorText;
-    unsigned isByName;
+    union {
+        struct {
+            unsigned isByName;
+            struct PathRef* path;
+            unsigned password, options;
+            DSTM* types;
+            unsigned type, application;
+            void* folder;
+            unsigned opened;
+        } unit;
+        struct {
+            struct LStr** name;
+            unsigned hasService;
+            unsigned short port, unused;
+            int limit;
+            unsigned timer[3], opened, unusedToo;
+        } machine;
+    };
+    unsigned application;  /* that of the other engine, or 0; not used by the engine, like the next members */
     struct PathRef* path;
-    unsigned password, options;
-    DSTM* types;
-    unsigned type, application;
-    void* folder;
-    unsigned opened;
-    unsigned* reference;  /* not used by the engine, like the next member */
+    int type;
+    unsigned* reference;
     ResumePoint (*next)(struct QElement*);
+    struct LStr *machineName, text;
 };
+enum { kOpensUnit = 3, kConnects = 7, kOwnApplication = -1, kStillOpens = 55 };
+
+struct ReferenceCall;
+static inline void LeaveCallRecord(struct ReferenceCall* callOrNone);
+
 static ResumePoint UnitIsOpen(struct QElement* element)
 {
     struct UnitOpening* opening = (struct UnitOpening*)gElement->codeWord;
     ResumePoint (*next)(struct QElement*) = opening->next;
+    const unsigned opened = opening->unit.opened, application = opening->application;
     enum { kWasStopped = 1039 };  /* as in CallError */
-    OwnClumpState()->referenceError = opening->error || opening->opened ? opening->error : kWasStopped;
-    *opening->reference = opening->opened;
-    if (opening->opened)
-        RTSetCleanupProc(ReleaseKQRef, (void*)opening->opened, kWhenRunEnds);
+    const int error = opening->error == kStillOpens ? 0 : opening->error;
+    OwnClumpState()->referenceError = error || opened ? error : kWasStopped;
+    *opening->reference = opened;
+    if (opened) {
+        LeaveCallRecord(0);  /* the former one may know another unit, whose closed reference had the same number */
+        RTSetCleanupProc(ReleaseKQRef, (void*)opened, kWhenRunEnds);
+    }
+    if (application) {
+        RTSetCleanupProc(ReleaseJQAppRef, (void*)application, kTakesBack);
+        ReleaseJQAppRef(application);  /* the connection remains as long as the unit is open */
+    }
     DeallocOccurHdlr(opening->waiter);
     DeallocOccur(opening->occurrence);
     DSDisposeHandle(opening->errorText);
@@ -46,33 +74,85 @@ static ResumePoint UnitIsOpen(struct QElement* element)
     return next;
 }
 
-/* "return OpenUnit(file, tool, Next);" opens the unit in a file, given as a kept Path, and continues with
-   Next. After an error tool is 0. */
-#define OpenUnit(path, reference, next) OpenUnitAs(path, &(reference), TypeOf_##reference, next)
-static inline MUST_BE_RETURNED ResumePoint OpenUnitAs(struct PathRef* path, unsigned* reference, int type, ResumePoint (*next)(struct QElement*))
+static inline ResumePoint AskForOpening(struct UnitOpening* opening, int request, ResumePoint (*answered)(struct QElement*))
 {
-    enum { kOpensUnit = 3, kOwnApplication = -1 };
-    struct UnitOpening* opening = DSNewPClr(sizeof *opening);
+    gElement->codeWord = (unsigned)opening;
+    if (!opening->waiter || RTSetCleanupProc(FireOccurHdlr, (void*)opening->waiter, kWhenClumpIsStopped))
+        return UnitIsOpen;
+    LetClumpWait(answered);
+    /* once posted, the clump may continue on another thread at any time */
+    return ExecPostedProcRecPost(gDataSpace, opening, request, 1) ? 0 : GoOnBehindWait;
+}
+static inline ResumePoint OpenUnitOf(struct UnitOpening* opening, unsigned application)
+{
+    opening->unit.isByName = opening->unit.password = opening->unit.options = opening->unit.opened = 0;
+    opening->unit.path = opening->path;
+    opening->unit.types = gDataSpace->typeMap;
+    opening->unit.type = opening->type;
+    opening->unit.application = application;
+    opening->unit.folder = 0;
+    return AskForOpening(opening, kOpensUnit, UnitIsOpen);
+}
+
+/* Returns null if there is no memory. */
+static inline struct UnitOpening* NewOpening(struct PathRef* path, unsigned* reference, int type, ResumePoint (*next)(struct QElement*), int lengthOfName)
+{
+    struct UnitOpening* opening = DSNewPClr(sizeof *opening + lengthOfName);
     *reference = 0;
     OwnClumpState()->referenceError = kNoMemory;
     if (!opening)
-        return next;
+        return 0;
     opening->occurrence = AllocOccur();
     opening->waiter = AllocOccurHdlr(opening->occurrence, EnQRunQ, gElement);
     opening->clump = gElement;
     opening->error = opening->waiter ? 0 : kNoMemory;
     opening->path = path;
-    opening->types = gDataSpace->typeMap;
     opening->type = type;
-    opening->application = kOwnApplication;
     opening->reference = reference;
     opening->next = next;
-    gElement->codeWord = (unsigned)opening;
-    if (!opening->waiter || RTSetCleanupProc(FireOccurHdlr, (void*)opening->waiter, kWhenClumpIsStopped))
+    return opening;
+}
+
+/* "return OpenUnit(file, tool, Next);" opens the unit in a file, given as a kept Path, and continues with
+   Next. After an error tool is 0. */
+#define OpenUnit(path, reference, next) OpenUnitAs(path, &(reference), TypeOf_##reference, next)
+static inline MUST_BE_RETURNED ResumePoint OpenUnitAs(struct PathRef* path, unsigned* reference, int type, ResumePoint (*next)(struct QElement*))
+{
+    struct UnitOpening* opening = NewOpening(path, reference, type, next, 0);
+    return opening ? OpenUnitOf(opening, kOwnApplication) : next;
+}
+
+static ResumePoint MachineIsOpen(struct QElement* element)
+{
+    struct UnitOpening* opening = (struct UnitOpening*)gElement->codeWord;
+    const unsigned application = opening->error && opening->error != kStillOpens ? 0 : opening->machine.opened;
+    opening->application = application;
+    if (application)
+        RTSetCleanupProc(ReleaseJQAppRef, (void*)application, kWhenRunEnds);
+    return application && !opening->error ? OpenUnitOf(opening, application) : UnitIsOpen;
+}
+/* "return OpenUnitAt("10.0.0.5", 3363, 3000, file, tool, Next);" connects to the engine on another machine, within
+   3000 milliseconds, and opens a unit there. The path is that on the other machine. */
+#define OpenUnitAt(machine, port, milliseconds, path, reference, next) \
+    OpenUnitAtAs(TEXT_OF(machine), port, TIME_LIMIT(milliseconds), path, &(reference), TypeOf_##reference, next)
+static inline MUST_BE_RETURNED ResumePoint OpenUnitAtAs(struct GivenText machine, int port, int milliseconds, struct PathRef* path, unsigned* reference, int type, ResumePoint (*next)(struct QElement*))
+{
+    enum { kNoSuchPort = 8 };
+    struct UnitOpening* opening = NewOpening(path, reference, type, next, machine.length);
+    if (!opening)
+        return next;
+    if (port != (unsigned short)port) {
+        opening->error = kNoSuchPort;
+        gElement->codeWord = (unsigned)opening;
         return UnitIsOpen;
-    LetClumpWait(UnitIsOpen);
-    /* once posted, the clump may continue on another thread at any time */
-    return ExecPostedProcRecPost(gDataSpace, opening, kOpensUnit, 1) ? 0 : GoOnBehindWait;
+    }
+    opening->text.cnt = machine.length;
+    memcpy(opening->text.str, machine.start, machine.length);
+    opening->machineName = &opening->text;
+    opening->machine.name = &opening->machineName;
+    opening->machine.port = port;
+    opening->machine.limit = LimitWhileRunning(milliseconds);
+    return AskForOpening(opening, kConnects, MachineIsOpen);
 }
 
 /* "CloseUnit(&tool);" closes the unit. Call it when no clump calls the unit any more. Otherwise the unit
@@ -117,10 +197,10 @@ static inline struct ReferenceCall* TakeCallRecord(void)
     struct ReferenceCall* left = __atomic_exchange_n(&SignalsOf(gDataSpace)->callRecord, 0, __ATOMIC_RELAXED);
     return left ? left : DSNewPClr(sizeof *left);
 }
-static inline void LeaveCallRecord(struct ReferenceCall* call)
+static inline void LeaveCallRecord(struct ReferenceCall* callOrNone)
 {
     KeepUntilDisposed();
-    struct ReferenceCall* other = __atomic_exchange_n(&SignalsOf(gDataSpace)->callRecord, call, __ATOMIC_RELEASE);
+    struct ReferenceCall* other = __atomic_exchange_n(&SignalsOf(gDataSpace)->callRecord, callOrNone, __ATOMIC_RELEASE);
     if (other)
         DSDisposePtr(other);
 }

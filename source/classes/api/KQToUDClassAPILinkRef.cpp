@@ -1,4 +1,5 @@
 #include "classes/api/KQToUDClassAPILinkRef.h"
+#include "classes/api/MemberLinkRefs.h"
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/OMUDClassMgr.h"
 #include "components/IEditor.h"
@@ -170,30 +171,55 @@ struct RefeesLoad {
 
 }  // namespace
 
+// Tells whether the reference may load what it names. While a host's download is loaded, that has to be on its list.
+static bool MayLoad(const LinkRef& ref)
+{
+    IRTProtocol& host = Component<IRTProtocol>::Get();
+    return !host.HasDownloadSession(ref.Identity().GetContext()) || host.DownLoadableLinkObj_ShouldDownload(ref.GetRealLinkObjIdentity());
+}
+
 static void LoadRefees(UDClassLibrary* library)
 {
     const RefeesLoad loading(library);
     const MemoryWatch memory;
     ScopedLoadState load(library->Identity(), LoadStateFlags::kNone, true, 0, gLoadState);
-    IRTProtocol& host = Component<IRTProtocol>::Get();
-    const bool isDownloading = host.HasDownloadSession(library->Identity().GetContext());
     for (const LinkRefWatcher& ref : WatchRefs(library->GetRefs()))
-        if (ref.Get() && (!isDownloading || host.DownLoadableLinkObj_ShouldDownload(ref.Get()->Identity())))
+        if (ref.Get() && MayLoad(*ref.Get()))
             (void)ref.Get()->LoadRefee(load.Get());  // a missing reference makes its class bad
+    if (loading.library.Get())
+        LoadClassesInData(library, load.Get());
     if (loading.library.Get() && !memory.WasShort())
         library->ClearClassFlags(kClassDodgedRemoval);
 }
 
-// Members of the ancestors may have been unloaded while the ancestors themselves remained because of their data. Loads these members again.
-static void LoadInheritedRefees(UDClassLibrary* library)
+// Members of a class, or classes that its data contain, may have been unloaded while it remained itself, because there was data of it. Loads
+// them again, also those of its ancestors.
+static void LoadRefeesAgain(OrNull<UDClassLibrary*> library)
 {
-    const LinkObjWatcher parent(library->GetParentClassLibrary());
-    if (!parent.Get())
+    const LinkObjWatcher self(library);
+    if (library)
+        LoadRefeesAgain(library->GetParentClassLibrary());
+    if (self.Get() && library->HasClassFlags(kClassDodgedRemoval) && !library->HasClassFlags(kClassNotAvailable | kClassLoadsRefees))
+        LoadRefees(library);
+}
+
+void LoadClassesInData(UDClassLibrary* library, LoadState* load)
+{
+    const LinkRef* const toControl = library->GetPrivDataCtlRef();
+    if (!toControl || !toControl->GetRefee())
         return;
-    LoadInheritedRefees(static_cast<UDClassLibrary*>(parent.Get()));
-    auto* const above = static_cast<UDClassLibrary*>(parent.Get());
-    if (above && above->HasClassFlags(kClassDodgedRemoval) && !above->HasClassFlags(kClassNotAvailable | kClassLoadsRefees))
-        LoadRefees(above);
+    const LinkObjWatcher self(library);
+    bool wasMissing = false;
+    for (const LinkRefWatcher& ref : WatchRefs(toControl->GetRefee()->GetRefs(), KQToUDClassAPILinkRef::kType))
+        if (ref.Get() && ref.Get()->GetRefee()) {
+            LoadRefeesAgain(static_cast<UDClassAPILinkObj*>(ref.Get()->GetRefee())->GetClassLibrary());
+        } else if (ref.Get() && MayLoad(*ref.Get())) {
+            wasMissing = true;
+            ref.Get()->ClearFlags(kRefLoadTried);  // its file may be there by now
+            (void)ref.Get()->LoadRefee(load);
+        }
+    if (wasMissing && self.Get())
+        (void)library->TestIfSelfChangedGoodBadState();
 }
 
 static void LoadClassLibraryRefees(UDClassLibrary* library, bool isInternal)
@@ -207,12 +233,9 @@ static void LoadClassLibraryRefees(UDClassLibrary* library, bool isInternal)
 void KQToUDClassAPILinkRef::Bind(bool cacheChanged)
 {
     const LinkRefWatcher self(this);
-    if (m_refee->Usage() != kAPIPrivateData) {
-        LoadInheritedRefees(m_refee->GetClassLibrary());
-        if (!self.Get() || !m_refee)
-            return;
+    LoadRefeesAgain(m_refee->GetClassLibrary());
+    if (self.Get() && m_refee && m_refee->Usage() != kAPIPrivateData)
         LoadClassLibraryRefees(m_refee->GetClassLibrary(), m_cache.linkState == UDClassAPILinkCache::kLinkIsInternal);
-    }
     if (!self.Get() || !m_refee)
         return;
     (void)CheckLinkErrs(nullptr);
@@ -220,6 +243,9 @@ void KQToUDClassAPILinkRef::Bind(bool cacheChanged)
     if (cacheChanged)
         MarkCaller();
 }
+
+// Returns the class whose private data the unit describes, or null.
+static LinkObj* ClassWithData(const Gexon* unit) { return unit->IsControlKQ() ? static_cast<const ControlKQ*>(unit)->GetOwningClass() : nullptr; }
 
 MgErr KQToUDClassAPILinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
@@ -232,13 +258,13 @@ MgErr KQToUDClassAPILinkRef::PatchCore(OrNull<LinkObj*> newRefee)
     const bool cacheChanged = RefreshAPICache();
     if (m_refee)
         Bind(cacheChanged);
-    else if (!IsBeingRemoved() && !hadChanged)
+    else if (!IsBeingRemoved() && !hadChanged && !ClassWithData(caller))  // a class may remain longer than those that its data contain
         SetFlags(kRefLoadTried);  // it has no target now, and loading has been tried
     if (left)
         LookWhoNeeds(left);  // with this reference gone, the class may no longer be needed
     RecheckKQBaseRefs(caller, true);
     // A class is bad while its data lacks a class that it contains.
-    if (LinkObj* const owner = newRefee && caller->IsControlKQ() ? static_cast<ControlKQ*>(caller)->GetOwningClass() : nullptr)
+    if (LinkObj* const owner = newRefee ? ClassWithData(caller) : nullptr)
         (void)owner->TestIfSelfChangedGoodBadState();
     return kNoErr;
 }

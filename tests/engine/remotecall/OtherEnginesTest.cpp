@@ -2,6 +2,7 @@
 #include "core/times/Clock.h"
 #include "engine/support/ClientEngine.h"
 #include "engine/support/OtherEngine.h"
+#include "engine/support/PlayedEngine.h"
 #include "server/refs/CallGate.h"
 #include "support/LeakCheck.h"
 #include "types/core/variants/JqVariant.h"
@@ -140,6 +141,85 @@ TEST_F(OtherEngines, AreToldWhenAProgramIsStopped)
         }
         RemoveUnit(unit);
     }
+}
+
+// A program opens units there by OpenUnitAt, and calls them by CallUnit.
+class PickedUnits : public OtherEngines {
+protected:
+    enum PicksTerminal : int32_t { kPath, kCalls, kSum, kFailed, kAddress, kAtPort };
+    Gexon* LoadPicks(int32_t port, const char* path, const char* machine = "127.0.0.1")
+    {
+        Gexon* const unit = Load("picks.kq");
+        const AutoDSHandle<LStrHandle> address(NewLStrFromStdString(machine)), file(NewLStrFromStdString(path));
+        Set(unit, kAddress, address.Get());
+        Set(unit, kPath, file.Get());
+        Set(unit, kAtPort, port);
+        Set(unit, kCalls, 3);
+        return unit;
+    }
+    void ExpectRun(MgErr err, int32_t port, const char* path, const char* machine = "127.0.0.1")
+    {
+        Gexon* const unit = LoadPicks(port, path, machine);
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kFailed), err) << path << Lines();
+        EXPECT_EQ(Get(unit, kSum), err ? 0 : 15) << path;
+        RemoveUnit(unit);
+    }
+    void RunAndStop(Gexon* unit, uint32_t ms)
+    {
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+        Pause(ms);
+        (void)ContextResetKQ(unit->m_execution.dataBlock, 0);  // unless the program has ended
+        RunUntil([=] { return !IsActive(unit); });
+    }
+};
+
+TEST_F(PickedUnits, AreCalledOrTheErrorSaysWhyNot)
+{
+    OtherEngine other({"sum.kq", "tally.kq", "stalls.kq"}, "server.kq.access=\"+*;-stalls.kq\"\n", {OtherEngine::kCallsPort}, [] {});
+    const int32_t port = other.Port();
+    ExpectRun(kNoErr, port, "/c/sum.kq");
+    ExpectRun(kNotFoundErr, port, "/c/none.kq");
+    ExpectRun(kWrongPaneErr, port, "/c/tally.kq");
+    ExpectRun(kForbiddenErr, port, "/c/stalls.kq");
+    ExpectRun(kBadAddressErr, port, "/c/sum.kq", "no such machine");
+    other.End(SIGKILL);
+    ExpectRun(kConnRefusedErr, port, "/c/sum.kq");
+    other.Start();
+    ExpectRun(kNoErr, other.Port(), "/c/sum.kq");
+}
+
+TEST_F(PickedUnits, AreClosedWhenTheProgramIsStopped)
+{
+    OtherEngine other{"sum.kq"};
+    Gexon* const unit = LoadPicks(other.Port(), "/c/sum.kq");
+    Set(unit, kCalls, 1 << 30);
+    for (uint32_t ms = 0; ms < 30; ms++) {
+        RunAndStop(unit, ms);
+        RunUntil([] { return !TSConnectionCount(); });
+    }
+    RemoveUnit(unit);
+}
+
+TEST_F(PickedUnits, ArentAwaitedByStoppedPrograms)
+{
+    const JQSocket deaf(SocketOpen(false));  // never greets its clients
+    SocketAddress address{0x7F000001, 0};
+    ASSERT_EQ(SocketBind(deaf.GetFd(), address) | SocketListen(deaf.GetFd(), 1) | SocketGetAddress(deaf.GetFd(), &address), 0);
+    std::atomic<bool> answers = false;
+    PlayedEngine late([&](const PlayedEngine::Message& asked) -> PlayedEngine::Messages {
+        while (asked.header.msg == kTSGetKQRefSend && !answers)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        return asked.header.msg == kTSGetKQRefSend ? PlayedEngine::Messages{PlayedEngine::OpenedUnit(asked)} : PlayedEngine::Messages{};
+    });
+    for (const uint16_t port : {address.port, late.Port()}) {
+        Gexon* const unit = LoadPicks(port, "/c/sum.kq");
+        RunAndStop(unit, 300);
+        EXPECT_EQ(Get(unit, kFailed), kStoppedErr);
+        RemoveUnit(unit);
+    }
+    answers = true;
+    RunUntil([] { return !TSConnectionCount(); });
 }
 
 // Without pings, connections never notice that an engine is silent.

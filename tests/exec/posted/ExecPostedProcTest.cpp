@@ -106,7 +106,8 @@ TEST_F(ExecPostedProcTest, WaitsForTheEventLoop)
         EXPECT_EQ(ExecPostedProcRecPost(nullptr, &m_pb, kWork, c.loopKind), 1) << c.name;
         m_runner->index = 0;
         ASSERT_EQ(m_main.posted.size(), 1u) << c.name;
-        EXPECT_EQ(m_main.posted[0].loopKind, int32_t(c.loopKind & 0x7FFFFFFF)) << c.name;
+        const bool isForRoot = c.loopKind == 1;  // any loop may take it, and asks first whether it can do the outermost one's work
+        EXPECT_EQ(m_main.posted[0].loopKind, isForRoot ? 0 : int32_t(c.loopKind & 0x7FFFFFFF)) << c.name;
         EXPECT_EQ(gCalls, turns) << c.name;
         m_main.Run();
         EXPECT_EQ(gCalls, ++turns) << c.name;
