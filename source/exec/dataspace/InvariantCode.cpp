@@ -1,6 +1,7 @@
 #include "exec/dataspace/InvariantCode.h"
 #include "context/ContextApi.h"
 #include "core/threads/Lock.h"
+#include "core/threads/ThMutex.h"
 #include "exec/ClumpCode.h"
 #include "exec/calls/ResetList.h"
 #include "exec/calls/SynchGo.h"
@@ -152,6 +153,7 @@ bool GettingReady::IsRefused(const DataSpace* code)
 GettingReady::Turn GettingReady::TakeTurn(DataSpace* code)
 {
     DSHeader* const header = code->Header();
+    const ThMutexHolder holder(header->entry.rights);  // a reset looks at the element's state
     const std::lock_guard guard(gLock);
     const bool isRunning = IsRunning(header);
     if (isRunning ? IsInsideOf(code) : header->invariantElement.stage == kStageFinish)
@@ -161,6 +163,7 @@ GettingReady::Turn GettingReady::TakeTurn(DataSpace* code)
     if (isRunning)
         return Turn::kWaits;
     header->invariantRunning = 1;
+    header->invariantElement.state = kQEStartedByGo;  // from now on it can be stopped, also before a thread begins it
     header->invariantElement.stage = kStageStart;
     header->invariantElement.resumePoint = reinterpret_cast<void*>(Skidoodle);
     return Turn::kBegins;

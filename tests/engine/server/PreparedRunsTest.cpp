@@ -7,6 +7,7 @@
 #include "engine/support/ScriptedEngine.h"
 #include "engine/support/WebServerFiles.h"
 #include "exec/calls/ResetList.h"
+#include "exec/systems/ESystem.h"
 #include "host/commands/ClosedUnits.h"
 #include "host/TalkingHost.h"
 #include "linker/graph/LoadState.h"
@@ -81,6 +82,13 @@ protected:
     static std::thread Run(Gexon* unit, MgErr expected = kNoErr)
     {
         return std::thread([=] { InAnyLoop([=] { EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), expected); }); });
+    }
+    // -- For the main thread, which has queued the unit's code for itself
+    static int32_t IsNotQueued(Gexon*, Gexon* broods) { return !broods->m_execution.dataBlock->Header()->invariantRunning; }
+    static void StopQueued(Gexon* program, Gexon* broods)
+    {
+        EXPECT_EQ(ContextDoResetKQ(program), kNoErr);
+        LetPrepare(broods, kEndsIfStopped);
     }
     static void Reserve(RawCaller& client, uint32_t ref)  // the answer comes when the unit is ready
     {
@@ -499,6 +507,21 @@ TEST_F(PreparedRuns, DontBeginIfTheirCallersAreStoppedBefore)
         Until([&] { return Get(caller, 0) == 42; });
     });
     ExpectNothingStays();
+}
+
+// The main thread has queued the code for itself, and handles the stop before it runs the code.
+TEST_F(PreparedRuns, DontBeginIfTheyAreStoppedWhileTheirCodeIsQueued)
+{
+    Gexon* const caller = Load("callsbroods.kq");
+    Gexon* const broods = Find("/c/broods.kq");
+    broods->m_prefExecSystem = kUISystem;
+    for (Gexon* const program : {broods, caller}) {
+        LetPrepare(broods, kForEver);
+        ASSERT_EQ((PostWork<StopQueued, IsNotQueued>({}, program, broods)), kNoErr);
+        EXPECT_EQ(ContextRunKQ(program, 0, false, 0), kStoppedErr);
+        EXPECT_FALSE(IsActive(program));
+    }
+    RemoveUnit(caller);
 }
 
 TEST_F(PreparedRuns, EndOnlyForThoseWhoAreStopped)
