@@ -140,12 +140,20 @@ bool GettingReady::IsInsideOf(const DataSpace* code)
     return header->isSubroutine ? Find(runsHere) != nullptr : GetCurrentQElement() == &header->invariantElement;
 }
 
-// Clients try again and again to reach a unit that never gets ready. Each wait would be inside the one before, until the stack is full.
+// Clients try again and again to reach a unit that never gets ready. Each wait would be inside the one before, until the stack is full. If
+// several clients take turns, one of them always waits, so the code isn't even stopped.
 bool GettingReady::IsRefused(const DataSpace* code)
 {
-    if (!IsRunning(code->Header()) || !IsStuck(code))
+    constexpr int32_t kMostGivenUp = 50;
+    if (!IsRunning(code->Header()))
         return false;
+    const bool isStuck = IsStuck(code);
     const std::lock_guard guard(gLock);
+    int32_t givenUp = 0;
+    for (const GettingReady* each = s_latest; each; each = each->m_next)
+        givenUp += each->m_awaited == code && each->m_wasStopped;
+    if (!isStuck && givenUp < kMostGivenUp)
+        return false;
     return m_needsStuckCode = m_wasStopped = true;
 }
 

@@ -24,6 +24,7 @@
 #include "units/KQDisposal.h"
 #include "units/KQReservation.h"
 #include <set>
+#include <thread>
 
 namespace {
 
@@ -620,6 +621,28 @@ TEST_F(PreparedRuns, RefuseWhoNeedsThemWhileTheyHangAfterAStop)
         Run(caller, kWrongStateErr).join();
         EXPECT_FALSE(RawCaller(PortForCallers()).Open("/c/callsbroods.kq", caller->GetCPTM()));
         LetPrepare(broods);
+    });
+    ExpectNothingStays();
+}
+
+// The clients take turns: one of them always waits, so the code isn't stopped.
+TEST_F(PreparedRuns, RefuseWhoNeedsThemIfManyHaveGivenUp)
+{
+    Gexon* const caller = Load("callsbroods.kq");
+    Play([&] {
+        std::jthread timeFlies([](const std::stop_token& end) {
+            for (; !end.stop_requested(); ThSleep(1))
+                AdvanceClock(100);
+        });
+        std::optional<RawCaller> clients[2];
+        for (int32_t tries = 0; tries < 80; tries++) {
+            std::optional<RawCaller>& next = clients[tries % 2];
+            next.emplace(PortForCallers());
+            Reserve(*next, next->Open("/c/broods.kq"));
+            EXPECT_TRUE(next->Open("/c/sum.kq"));
+        }
+        EXPECT_FALSE(RawCaller(PortForCallers()).Open("/c/callsbroods.kq", caller->GetCPTM()));
+        LetPrepare(Find("/c/broods.kq"));
     });
     ExpectNothingStays();
 }
