@@ -46,6 +46,9 @@ struct UnitOpening {
 };
 enum { kOpensUnit = 3, kConnects = 7, kOwnApplication = -1, kStillOpens = 55 };
 
+struct ReferenceCall;
+static inline void LeaveCallRecord(struct ReferenceCall* callOrNone);
+
 static ResumePoint UnitIsOpen(struct QElement* element)
 {
     struct UnitOpening* opening = (struct UnitOpening*)gElement->codeWord;
@@ -55,8 +58,10 @@ static ResumePoint UnitIsOpen(struct QElement* element)
     const int error = opening->error == kStillOpens ? 0 : opening->error;
     OwnClumpState()->referenceError = error || opened ? error : kWasStopped;
     *opening->reference = opened;
-    if (opened)
+    if (opened) {
+        LeaveCallRecord(0);  /* the former one may know another unit, whose closed reference had the same number */
         RTSetCleanupProc(ReleaseKQRef, (void*)opened, kWhenRunEnds);
+    }
     if (application) {
         RTSetCleanupProc(ReleaseJQAppRef, (void*)application, kTakesBack);
         ReleaseJQAppRef(application);  /* the connection remains as long as the unit is open */
@@ -192,10 +197,10 @@ static inline struct ReferenceCall* TakeCallRecord(void)
     struct ReferenceCall* left = __atomic_exchange_n(&SignalsOf(gDataSpace)->callRecord, 0, __ATOMIC_RELAXED);
     return left ? left : DSNewPClr(sizeof *left);
 }
-static inline void LeaveCallRecord(struct ReferenceCall* call)
+static inline void LeaveCallRecord(struct ReferenceCall* callOrNone)
 {
     KeepUntilDisposed();
-    struct ReferenceCall* other = __atomic_exchange_n(&SignalsOf(gDataSpace)->callRecord, call, __ATOMIC_RELEASE);
+    struct ReferenceCall* other = __atomic_exchange_n(&SignalsOf(gDataSpace)->callRecord, callOrNone, __ATOMIC_RELEASE);
     if (other)
         DSDisposePtr(other);
 }

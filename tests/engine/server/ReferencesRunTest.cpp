@@ -133,6 +133,38 @@ TEST_F(ReferencesRun, ProgramsPickUnitsByTheirTerminals)
     RemoveUnit(unit);
 }
 
+// After some thousand references their numbers come back. The next unit mostly has the memory of the former one, too.
+TEST_F(ReferencesRun, ANumberThatComesBackMeansAnotherUnit)
+{
+    enum { kFile, kRounds, kTotal, kError, kMachine, kPort, kAlone, kNumber };
+    for (const char* const file : {"sum.kq", "mounts.kq"})
+        Place(file);
+    Gexon* const unit = Load("picks.kq");
+    Set(unit, kRounds, 3);
+    Set(unit, kAlone, uint8_t(1));
+    const auto run = [&](const char* path) {
+        const AutoDSHandle<LStrHandle> file(NewLStrFromStdString(path));
+        Set(unit, kFile, file.Get());
+        RunToEnd(unit);
+        RunUntil([] { return gKQRefJar.Size() == 0; });
+        EXPECT_EQ(Get(unit, kTotal), 6) << path << ": each call must use the unit's own value, 2";
+        return uint32_t(Get(unit, kNumber));
+    };
+    const uint32_t number = run("/c/sum.kq");
+    const auto useNumber = [] {
+        const uint32_t next = gKQRefJar.NewCookie(nullptr);
+        (void)gKQRefJar.DisposeCookie(next);
+        return next;
+    };
+    int32_t others = 0;
+    for (; useNumber() != number; others++) {
+    }
+    while (others--)
+        (void)useNumber();
+    EXPECT_EQ(run("/c/mounts.kq"), number);
+    RemoveUnit(unit);
+}
+
 // A unit would wait for itself, also if it has called the other one before, which wasn't its caller then.
 TEST_F(ReferencesRun, ProgramsDontCallTheirCallers)
 {

@@ -5,10 +5,11 @@ static ResumePoint Go(struct QElement* element)
 {
     if (!IsStopped() && !ReferenceError() && done++ < Get_rounds()) {
         left = sum;
-        return CallUnit(tool, TERMINALS(&left, &right, &sum, &count), Go);
+        return CallUnit(tool, TERMINALS(&left, Get_alone() ? 0 : &right, &sum, &count), Go);
     }
     Set_total(sum);
     Set_error(ReferenceError());
+    Set_number(tool);
     CloseUnit(&tool);
     return RunIsDone();
 }

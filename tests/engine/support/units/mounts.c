@@ -1,0 +1,7 @@
+#include "mounts.h"
+
+ResumePoint Main(struct QElement* element)
+{
+    Set_total(Get_left() + (*Place_right())++);
+    return RunIsDone();
+}
