@@ -1,4 +1,5 @@
 // Programs call methods of families of classes that are made at random. A model that only knows the classes' definitions gives the results.
+#include "classes/library/UDClassLibrary.h"
 #include "engine/support/Families.h"
 #include "engine/support/RunningEngine.h"
 #include "linker/graph/LinkTable.h"
