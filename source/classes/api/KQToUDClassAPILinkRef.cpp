@@ -1,4 +1,5 @@
 #include "classes/api/KQToUDClassAPILinkRef.h"
+#include "classes/api/MemberLinkRefs.h"
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/OMUDClassMgr.h"
 #include "components/IEditor.h"
@@ -170,16 +171,11 @@ struct RefeesLoad {
 
 }  // namespace
 
-// Returns the references from the data of the class to classes that aren't there: these may have been unloaded while this one remained.
-static std::vector<LinkRefWatcher> MissingInData(const UDClassLibrary& library)
+// Tells whether the reference may load what it names. While a host's download is loaded, that has to be on its list.
+static bool MayLoad(const LinkRef& ref)
 {
-    const LinkRef* const toControl = library.GetPrivDataCtlRef();
-    std::vector<LinkRefWatcher> missing;
-    if (toControl && toControl->GetRefee())
-        for (LinkRefIterator refs(toControl->GetRefee()->GetRefs(), KQToUDClassAPILinkRef::kType); refs.More(); refs.Next())
-            if (!refs.Current()->GetRefee())
-                missing.emplace_back(refs.Current());
-    return missing;
+    IRTProtocol& host = Component<IRTProtocol>::Get();
+    return !host.HasDownloadSession(ref.Identity().GetContext()) || host.DownLoadableLinkObj_ShouldDownload(ref.GetRealLinkObjIdentity());
 }
 
 static void LoadRefees(UDClassLibrary* library)
@@ -187,36 +183,43 @@ static void LoadRefees(UDClassLibrary* library)
     const RefeesLoad loading(library);
     const MemoryWatch memory;
     ScopedLoadState load(library->Identity(), LoadStateFlags::kNone, true, 0, gLoadState);
-    IRTProtocol& host = Component<IRTProtocol>::Get();
-    const bool isDownloading = host.HasDownloadSession(library->Identity().GetContext());
-    const auto mayLoad = [&](const LinkRefWatcher& ref) {
-        return ref.Get() && (!isDownloading || host.DownLoadableLinkObj_ShouldDownload(ref.Get()->GetRealLinkObjIdentity()));
-    };
     for (const LinkRefWatcher& ref : WatchRefs(library->GetRefs()))
-        if (mayLoad(ref))
+        if (ref.Get() && MayLoad(*ref.Get()))
             (void)ref.Get()->LoadRefee(load.Get());  // a missing reference makes its class bad
-    const std::vector<LinkRefWatcher> missing = loading.library.Get() ? MissingInData(*library) : std::vector<LinkRefWatcher>();
-    for (const LinkRefWatcher& ref : missing)
-        if (mayLoad(ref)) {
-            ref.Get()->ClearFlags(kRefLoadTried);  // its file may be there by now
-            (void)ref.Get()->LoadRefee(load.Get());
-        }
-    if (!missing.empty() && loading.library.Get())
-        (void)library->TestIfSelfChangedGoodBadState();
+    if (loading.library.Get())
+        LoadClassesInData(library, load.Get());
     if (loading.library.Get() && !memory.WasShort())
         library->ClearClassFlags(kClassDodgedRemoval);
 }
 
-// Members of the ancestors may have been unloaded while the ancestors themselves remained because of their data. Loads these members again.
-static void LoadInheritedRefees(UDClassLibrary* library)
+// Members of a class, or classes that its data contain, may have been unloaded while it remained itself, because there was data of it. Loads
+// them again, also those of its ancestors.
+static void LoadRefeesAgain(OrNull<UDClassLibrary*> library)
 {
-    const LinkObjWatcher parent(library->GetParentClassLibrary());
-    if (!parent.Get())
+    const LinkObjWatcher self(library);
+    if (library)
+        LoadRefeesAgain(library->GetParentClassLibrary());
+    if (self.Get() && library->HasClassFlags(kClassDodgedRemoval) && !library->HasClassFlags(kClassNotAvailable | kClassLoadsRefees))
+        LoadRefees(library);
+}
+
+void LoadClassesInData(UDClassLibrary* library, LoadState* load)
+{
+    const LinkRef* const toControl = library->GetPrivDataCtlRef();
+    if (!toControl || !toControl->GetRefee())
         return;
-    LoadInheritedRefees(static_cast<UDClassLibrary*>(parent.Get()));
-    auto* const above = static_cast<UDClassLibrary*>(parent.Get());
-    if (above && above->HasClassFlags(kClassDodgedRemoval) && !above->HasClassFlags(kClassNotAvailable | kClassLoadsRefees))
-        LoadRefees(above);
+    const LinkObjWatcher self(library);
+    bool wasMissing = false;
+    for (const LinkRefWatcher& ref : WatchRefs(toControl->GetRefee()->GetRefs(), KQToUDClassAPILinkRef::kType))
+        if (ref.Get() && ref.Get()->GetRefee()) {
+            LoadRefeesAgain(static_cast<UDClassAPILinkObj*>(ref.Get()->GetRefee())->GetClassLibrary());
+        } else if (ref.Get() && MayLoad(*ref.Get())) {
+            wasMissing = true;
+            ref.Get()->ClearFlags(kRefLoadTried);  // its file may be there by now
+            (void)ref.Get()->LoadRefee(load);
+        }
+    if (wasMissing && self.Get())
+        (void)library->TestIfSelfChangedGoodBadState();
 }
 
 static void LoadClassLibraryRefees(UDClassLibrary* library, bool isInternal)
@@ -230,12 +233,9 @@ static void LoadClassLibraryRefees(UDClassLibrary* library, bool isInternal)
 void KQToUDClassAPILinkRef::Bind(bool cacheChanged)
 {
     const LinkRefWatcher self(this);
-    if (m_refee->Usage() != kAPIPrivateData) {
-        LoadInheritedRefees(m_refee->GetClassLibrary());
-        if (!self.Get() || !m_refee)
-            return;
+    LoadRefeesAgain(m_refee->GetClassLibrary());
+    if (self.Get() && m_refee && m_refee->Usage() != kAPIPrivateData)
         LoadClassLibraryRefees(m_refee->GetClassLibrary(), m_cache.linkState == UDClassAPILinkCache::kLinkIsInternal);
-    }
     if (!self.Get() || !m_refee)
         return;
     (void)CheckLinkErrs(nullptr);

@@ -85,4 +85,8 @@ protected:
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
 };
 
+// Loads the classes that the data of the class contain and that aren't there. They may have been unloaded while this one remained, or their
+// files couldn't be read before.
+void LoadClassesInData(UDClassLibrary* library, LoadState* load);
+
 std::span<const LinkRefKind> ClassLinkRefKinds();  // for both kinds of reference to APIs

@@ -2,6 +2,7 @@
 #include "context/ContextApi.h"
 #include "core/threads/Lock.h"
 #include "exec/ClumpCode.h"
+#include "exec/calls/ResetList.h"
 #include "exec/calls/SynchGo.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"

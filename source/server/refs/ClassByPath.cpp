@@ -38,23 +38,16 @@ static MgErr DefaultInstanceFromLibrary(const UDClassLibrary* library, const JQC
     return err ? err : value->SeparateFromDefaultDefault();
 }
 
-static MgErr LoadMissing(LinkRef* ref, LoadState* load)
-{
-    ref->ClearFlags(kRefLoadTried);
-    return ref->LoadRefee(load);
-}
-
 // Loads the classes that the data of the library and its ancestors contain, and the first missing parent. A class that was already loaded
 // may lack one whose file couldn't be read then.
-static MgErr LoadMissingClasses(const UDClassLibrary* library, LoadState* load)
+static MgErr LoadMissingClasses(UDClassLibrary* library, LoadState* load)
 {
     for (; library; library = library->GetParentClassLibrary()) {
-        if (const LinkRef* const toControl = library->GetPrivDataCtlRef(); toControl && toControl->GetRefee())
-            for (const LinkRefWatcher& ref : WatchRefs(toControl->GetRefee()->GetRefs(), KQToUDClassAPILinkRef::kType))
-                if (ref.Get() && !ref.Get()->GetRefee())
-                    (void)LoadMissing(ref.Get(), load);  // without it the class remains bad
-        if (UDClassLibInheritsLinkRef* const toParent = library->GetInheritsRef(); toParent && !toParent->GetRefee())
-            return LoadMissing(toParent, load);
+        LoadClassesInData(library, load);
+        if (UDClassLibInheritsLinkRef* const toParent = library->GetInheritsRef(); toParent && !toParent->GetRefee()) {
+            toParent->ClearFlags(kRefLoadTried);
+            return toParent->LoadRefee(load);
+        }
     }
     return kNoErr;
 }

@@ -6,6 +6,7 @@
 #include "core/Temporarily.h"
 #include "exec/calls/ResetList.h"
 #include "headless/Unattended.h"
+#include "linker/graph/LinkObj.h"
 #include "loading/containers/Containers.h"
 #include "loading/KQFileFacts.h"
 #include "loading/KQFiles.h"

@@ -212,6 +212,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    Print(\"hello\");\n}\n", ":5:1: error: control reaches end of non-void function"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    return 0;\n}\n", ":4: warning: this ends the only clump, but not the run", true},
         {"#include \"mine.h\"\n/* RunIsDone() */\nResumePoint Main(struct QElement* element) { return number++ < 3 ? WaitFor(0, 100, Main) : 0; }\n", ":3: warning: nothing ends the run", true},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    static int stage;\n    return stage++ < 3 ? WaitFor(0, 100, Main) : 0;\n}\n", ":2: warning: nothing ends the run", true},
         {"#include \"mine.h\"\n#include \"ends.h\"\nResumePoint Main(struct QElement* element) { return number++ < 3 ? WaitFor(0, 100, Main) : END; }\n", nullptr, true},
         {"#include \"mine.h\"\nstatic ResumePoint Next(struct QElement* element) { return RunIsDone(); }\nResumePoint Main(struct QElement* element)\n{\n    return number ? WaitFor(0, 100, Next) :\n        Next(element);\n}\n", nullptr, true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void)\n{\n    if (number)\n        AppendText(file, text);\n}\n", ":6: warning: AppendText returns an error code", true},
@@ -220,6 +221,8 @@ TEST(UnitCode, IsExplained)
          "    Print(\"%d;\",\n        AppendText(file, text));\n    return number ? 1 :\n        WriteText(file, text);\n}\n", nullptr, true},
         {"#include \"mine.h\"\nstatic ResumePoint Next(struct QElement* element) { return RunIsDone(); }\nResumePoint Main(struct QElement* element)\n{\n    Next(element);\n    return RunIsDone();\n}\n",
          ":5: \"return\" is missing before Next"},
+        {"#include \"mine.h\"\nstatic ResumePoint Next(struct QElement* element) { return RunIsDone(); }\nResumePoint Main(struct QElement* element)\n{\nagain:\n    Next(element);\n"
+         "    if (number++ < 3)\n        goto again;\n    return RunIsDone();\n}\n", ":6: \"return\" is missing before Next"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, 0.5, EndRun); }\n", ":2: a time is a whole number of milliseconds"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, height, EndRun); }\n",
          ":2: a time is a whole number of milliseconds. For a number of seconds, write (int)(1000 * seconds)"},

@@ -108,6 +108,7 @@ protected:
         EXPECT_EQ(GetKQBrokenReasons(Find(file), &reasons), kNoErr);
         return reasons;
     }
+    static bool IsThere(const char* cls) { return LinkObjFindByName(QualifiedName(cls), GetMyComputerJQContext(), UDClassLibrary::kType); }
     // Gets a value of the class by its file, as programs do that load others.
     static MgErr Take(const std::string& file, UDClassInstPtr* value)
     {
@@ -351,8 +352,40 @@ TEST_F(ClassFamilies, WhoseDataLackAClassNameItsFile)
         Open("plains.kq");
         Run("plains.kq");
     }
+    EXPECT_EQ(Take("Shape.jqclass", &value), kNoErr);
     CloseAll();
+    RunForAWhileUntil([] { return !IsThere("Point.jqclass"); });
+    std::filesystem::rename(file, away);
+    UDClassInstPtr other;
+    EXPECT_EQ(Take("Shape.jqclass", &other), kBadLibraryErr);
+    other.Deflate(true);
+    value.Deflate(true);
     ExpectAllGone();
+}
+
+// A class remains while there are objects of it, also without the classes that its data contain. Who uses it next needs these, too.
+TEST_F(ClassFamilies, GetBackWhatTheirDataContain)
+{
+    Write({{"Pump", {.methods = {{"area", {}}}, .holds = "Motor"}}, {"Motor", {.holds = "Coil"}}, {"Coil", {}}});
+    Add("asks.kq", {{{"Pump", "Pump", "area"}, {"Pump", "Pump", "area"}}});
+    Place("meter.kq");  // calls no method
+    m_programs["meter.kq"] = {};
+    for (const char* const program : {"asks.kq", "meter.kq"})
+        for (const std::vector<const char*>& remaining : {std::vector{"Pump.jqclass"}, {"Motor.jqclass"}, {"Pump.jqclass", "Motor.jqclass"}}) {
+            Open(program);
+            std::vector<UDClassInstPtr> objects(remaining.size());
+            for (size_t i = 0; i < remaining.size(); i++)
+                EXPECT_EQ(Take(remaining[i], &objects[i]), kNoErr) << Lines();
+            Close(program);
+            RunForAWhileUntil([] { return !IsThere("Coil.jqclass"); });
+            EXPECT_FALSE(IsThere("Coil.jqclass"));
+            Open(program);
+            EXPECT_TRUE(IsThere("Motor.jqclass") && IsThere("Coil.jqclass")) << program << testing::PrintToString(remaining);
+            Close(program);
+            for (UDClassInstPtr& object : objects)
+                object.Deflate(true);
+            ExpectAllGone();
+        }
 }
 
 // A class may inherit from one in another library, or from one in none.

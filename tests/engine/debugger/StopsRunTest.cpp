@@ -294,6 +294,7 @@ protected:
         TakeOff(probe);
         LetGetReady(probe);
     }
+    static int32_t HasNotBegun(Gexon* probe) { return probe->m_execution.dataBlock->Header()->invariantElement.state == kQEIdle; }
     static void StopProgramOf(Gexon* probe)
     {
         EXPECT_EQ(ContextDoResetKQ(probe->m_probe.dataSpace->Header()->unit), kNoErr);
@@ -511,7 +512,7 @@ TEST_F(ProbesRunTest, StopGettingReadyWithTheirProgram)
 {
     Gexon* const probe = Load("broods.kq");
     ASSERT_EQ(Probes().HookProbe(probe, Space(), kSumNode, 1), kNoErr);
-    ASSERT_EQ(PostWork<StopProgramOf>({}, probe), kNoErr);
+    ASSERT_EQ((PostWork<StopProgramOf, HasNotBegun>({}, probe)), kNoErr);
     EXPECT_EQ(ContextRunKQ(m_steps, 0, false, 0), kStoppedErr);
     RemoveUnit(m_steps);
 }
