@@ -170,9 +170,9 @@ TEST_F(PanelClientsOfTheEngine, KeepNobodyWaitingWhenTheyLeaveAProgramThatDoesnt
     unit->SetPurgeability(true);
 }
 
-static bool GetsReady(const Gexon* unit)
+static bool GetsReady(const Gexon* unit)  // whether the code has begun: while it is only queued, a stop ends it at once
 {
-    return unit->m_clones->Count() && unit->m_clones->At(0)->m_execution.dataBlock->Header()->invariantElement.state != kQEIdle;
+    return unit->m_clones->Count() && unit->m_clones->At(0)->m_execution.dataBlock->Header()->invariantElement.state == kQEBusy;
 }
 static int32_t WaitsUntilItGetsReady(const Gexon* unit) { return !GetsReady(unit); }
 static void CloseWhileItGetsReady(Gexon* unit)

@@ -48,7 +48,8 @@ protected:
         __atomic_store_n(&broods->m_execution.dataBlock->Header()->entry.callee.codeWord, until, __ATOMIC_RELAXED);
     }
 
-    static bool IsPreparing(const Gexon* unit) { return unit->m_execution.dataBlock->Header()->invariantElement.state != kQEIdle; }
+    // Whether the code has begun. While it is only queued, a stop ends it whatever LetPrepare says.
+    static bool IsPreparing(const Gexon* unit) { return unit->m_execution.dataBlock->Header()->invariantElement.state == kQEBusy; }
 
     // -- For the script's thread, while the main thread waits for such a program
     template <class Step> static void InAnyLoop(Step step)
