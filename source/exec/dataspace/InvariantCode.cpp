@@ -145,16 +145,26 @@ bool GettingReady::IsInsideOf(const DataSpace* code)
 bool GettingReady::IsRefused(const DataSpace* code)
 {
     constexpr int32_t kMostGivenUp = 50;
-    if (!IsRunning(code->Header()))
+    if (!IsRunning(code->Header()) || !(IsStuck(code) || CountGivenUp(code) >= kMostGivenUp))
         return false;
-    const bool isStuck = IsStuck(code);
     const std::lock_guard guard(gLock);
-    int32_t givenUp = 0;
-    for (const GettingReady* each = s_latest; each; each = each->m_next)
-        givenUp += each->m_awaited == code && each->m_wasStopped;
-    if (!isStuck && givenUp < kMostGivenUp)
-        return false;
     return m_needsStuckCode = m_wasStopped = true;
+}
+
+// Counts this thread's waits for the code that only remain on its stack. No other thread can end them meanwhile.
+int32_t GettingReady::CountGivenUp(const DataSpace* code)
+{
+    const auto waitAfter = [=](const GettingReady* former) {
+        const std::lock_guard guard(gLock);
+        GettingReady* each = former ? former->m_next : s_latest;
+        while (each && !(each->m_awaited == code && each->m_thread == ThThreadGetCurrent()))
+            each = each->m_next;
+        return each;
+    };
+    int32_t count = 0;
+    for (const GettingReady* wait = waitAfter(nullptr); wait; wait = waitAfter(wait))
+        count += wait->IsGivenUp();
+    return count;
 }
 
 // Several threads may need the code at the same time, and each may find out late that it has ended. Only one of them runs it.
@@ -212,10 +222,12 @@ void GettingReady::EndWait()
     m_awaited = nullptr;
 }
 
+bool GettingReady::IsGivenUp() const { return WasStopped() || (m_purpose.isAwaited && !m_purpose.isAwaited()); }
+
 // Returns whether it doesn't wait for the code any more, which goes on for others.
 bool GettingReady::LeavesCode()
 {
-    if (m_purpose.isAwaited && !WasStopped() && !m_purpose.isAwaited())
+    if (!WasStopped() && IsGivenUp())
         Stop([this](const GettingReady& each) { return &each == this; });
     const std::lock_guard guard(gLock);
     return m_wasStopped && IsNeeded(m_awaited);

@@ -43,6 +43,8 @@ private:
     static bool IsNeeded(OrNull<const DataSpace*> code);  // whether something that wasn't stopped waits for it
     static bool IsInsideOf(const DataSpace* code);
     enum class Turn { kNothingToDo, kWaits, kBegins };
+    bool IsGivenUp() const;  // whether it was stopped, or nobody waits for it any more
+    static int32_t CountGivenUp(const DataSpace* code);
     bool IsRefused(const DataSpace* code);
     Turn TakeTurn(DataSpace* code);
     bool LeavesCode();
