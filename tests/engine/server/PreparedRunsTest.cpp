@@ -239,7 +239,7 @@ TEST_F(PreparedRuns, BeginOnlyWhenAllTheyCallIsPrepared)
     ExpectResults({callers[0], callers[1]});
 }
 
-// The unit's preparation was stopped before the second program needed it.
+// The unit's preparation was stopped before the second program needed it. A client who opens the unit then stops nobody.
 TEST_F(PreparedRuns, BeginAlsoIfTheCodeWasStoppedForOthers)
 {
     Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq")};
@@ -249,6 +249,7 @@ TEST_F(PreparedRuns, BeginAlsoIfTheCodeWasStoppedForOthers)
         InAnyLoop([&] { ContextResetDataSpace(broods->m_execution.dataBlock, 0); });
         std::thread second = Run(callers[1]);
         UntilInAnyLoop([&] { return IsActive(callers[1]); });
+        EXPECT_TRUE(RawCaller(PortForCallers()).Open("/c/broods.kq"));
         LetPrepare(broods, kEndsIfStopped);
         UntilInAnyLoop([&] { return !broods->m_execution.dataBlock->Header()->invariantElement.isBeingStopped; });
         LetPrepare(broods);
@@ -596,6 +597,39 @@ TEST_F(PreparedRuns, RefuseWhoNeedsThemWhileTheyHangAfterAStop)
         AdvanceClock(1'000);
         Run(caller, kWrongStateErr).join();
         EXPECT_FALSE(RawCaller(PortForCallers()).Open("/c/callsbroods.kq", caller->GetCPTM()));
+        LetPrepare(broods);
+    });
+    ExpectNothingStays();
+}
+
+// A program goes on after its stop. While others open it, give up and try again, the main thread doesn't add one wait to the other for ever.
+TEST_F(PreparedRuns, KeepNobodyFromAProgramThatDoesntEnd)
+{
+    Place("deaf.kq");
+    const std::string request = RequestForUnit("/c/deaf.kq", TDR());
+    const TSMessageHeader greeting{kNoErr, kTSClientSaysHeaveno, gJQEditorVersion, 0}, asks{kNoErr, kTSGetKQRefSend, 5, uint32_t(request.size())};
+    Play([&] {
+        RawCaller patient(PortForCallers());
+        patient.Run(patient.Open("/c/broods.kq"));
+        const Gexon* const broods = AwaitPreparation();
+        AdvanceClock(1'000);
+        const uint32_t former = patient.Open("/c/deaf.kq");
+        patient.Run(former);
+        UntilInAnyLoop([] { return Get(Find("/c/deaf.kq"), 0) > 0; });
+        patient.GiveBack(former);
+        UntilInAnyLoop([] { return IsResetInProgress() != 0; });
+        std::atomic<bool> isOpen = false;
+        std::thread others([&] {
+            while (!isOpen) {
+                RawPeer impatient(PortForCallers());
+                impatient.Say(BytesOf(greeting) + BytesOf(asks) + request);
+                ThSleep(20);
+            }
+        });
+        EXPECT_TRUE(patient.Open("/c/deaf.kq"));
+        isOpen = true;
+        others.join();
+        InAnyLoop([] { __atomic_store_n(&Find("/c/deaf.kq")->m_execution.dataBlock->Header()->clumps[0].codeWord, 1, __ATOMIC_RELAXED); });
         LetPrepare(broods);
     });
     ExpectNothingStays();
