@@ -142,7 +142,7 @@ bool GettingReady::IsInsideOf(const DataSpace* code)
 // Clients try again and again to reach a unit that never gets ready. Each wait would be inside the one before, until the stack is full.
 bool GettingReady::IsRefused(const DataSpace* code)
 {
-    if (!IsRunning(code->Header()) || !IsStuck(code))
+    if (!code->Header()->invariantElement.isBeingStopped || !IsStuck(code))
         return false;
     const std::lock_guard guard(gLock);
     return m_needsStuckCode = m_wasStopped = true;

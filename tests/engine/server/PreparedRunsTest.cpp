@@ -82,6 +82,8 @@ protected:
     {
         return std::thread([=] { InAnyLoop([=] { EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), expected); }); });
     }
+    static void RunNow(Gexon* unit) { EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr); }
+    static void LetEndNow(const Gexon* broods) { LetPrepare(broods); }
     static void Reserve(RawCaller& client, uint32_t ref)  // the answer comes when the unit is ready
     {
         constexpr uint32_t kUnits = 2, kCount = 1, kWrites = 0, kReservation = 504;
@@ -633,6 +635,30 @@ TEST_F(PreparedRuns, KeepNobodyFromAProgramThatDoesntEnd)
         LetPrepare(broods);
     });
     ExpectNothingStays();
+}
+
+// The code has ended long after its stop, and begins anew for another program.
+TEST_F(PreparedRuns, RefuseNobodyOnceTheyGetReadyAgain)
+{
+    Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq"), Load("callsbroods.kq", "third.kq")};
+    Play([&] {
+        std::thread first = Run(callers[0], kStoppedErr);
+        const Gexon* const broods = AwaitPreparation();
+        InAnyLoop([&] { EXPECT_EQ(ContextDoResetKQ(callers[0]), kNoErr); });
+        AdvanceClock(1'000);
+        InAnyLoop([&] {
+            LetPrepare(broods, kEndsIfStopped);
+            while (broods->m_execution.dataBlock->Header()->invariantRunning)
+                ThSleep(1);
+            LetPrepare(broods, kForEver);
+            EXPECT_EQ(PostWork<RunNow>({}, callers[2]), kNoErr);
+            EXPECT_EQ(PostWork<LetEndNow>({}, broods), kNoErr);
+            EXPECT_EQ(ContextRunKQ(callers[1], 0, false, 0), kNoErr);
+        });
+        first.join();
+    });
+    ExpectResults({callers[1], callers[2]});
+    RemoveUnit(callers[0]);
 }
 
 // The main thread waits for the program's code, which asks the main thread to open a unit.
