@@ -1,4 +1,5 @@
 // Programs call methods of families of classes that are made at random. A model that only knows the classes' definitions gives the results.
+#include "classes/library/UDClassLibrary.h"
 #include "engine/support/Families.h"
 #include "engine/support/RunningEngine.h"
 #include "linker/graph/LinkTable.h"
@@ -371,7 +372,7 @@ TEST_F(ClassFamilies, GetBackWhatTheirDataContain)
     Place("meter.kq");  // calls no method
     m_programs["meter.kq"] = {};
     for (const char* const program : {"asks.kq", "meter.kq"})
-        for (const std::vector<const char*>& remaining : {std::vector{"Pump.jqclass"}, {"Motor.jqclass"}, {"Pump.jqclass", "Motor.jqclass"}}) {
+        for (const std::vector<std::string>& remaining : {std::vector<std::string>{"Pump.jqclass"}, {"Motor.jqclass"}, {"Pump.jqclass", "Motor.jqclass"}}) {
             Open(program);
             std::vector<UDClassInstPtr> objects(remaining.size());
             for (size_t i = 0; i < remaining.size(); i++)
