@@ -145,7 +145,8 @@ bool GettingReady::IsInsideOf(const DataSpace* code)
 bool GettingReady::IsRefused(const DataSpace* code)
 {
     constexpr int32_t kMostGivenUp = 50;
-    if (!IsRunning(code->Header()) || !(IsStuck(code) || CountGivenUp(code) >= kMostGivenUp))
+    const bool isStuck = code->Header()->invariantElement.isBeingStopped && IsStuck(code);
+    if (!isStuck && (!IsRunning(code->Header()) || CountGivenUp(code) < kMostGivenUp))
         return false;
     const std::lock_guard guard(gLock);
     return m_needsStuckCode = m_wasStopped = true;

@@ -4,6 +4,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/Temporarily.h"
+#include "core/times/Clock.h"
 #include "exec/calls/ResetList.h"
 #include "headless/Unattended.h"
 #include "linker/graph/LinkObj.h"
@@ -25,6 +26,8 @@
 #include "units/NewUnits.h"
 #include "units/PostedClosings.h"
 #include "units/testset/TestSetCleanup.h"
+#include <algorithm>
+#include <optional>
 
 static bool IsExported(const LinkIdentity& identity, const KQRefRequest& request)
 {
@@ -101,17 +104,26 @@ static MgErr Load(const LinkIdentity& identity, const KQRefRequest& request, Gex
 
 // -- Opening
 
-// Returns the loaded unit. If it is only there until its stopped run has ended, it is unloaded first, as its file may have been replaced
-// since. That run may never end, so this waits for a second at most.
-static Gexon* FindLoaded(const LinkIdentity& identity)
+// Waits for the end of a stopped run, but for a second at most, as it may never end. Other clients may open units meanwhile: their waits are inside
+// of this one, and end with it. Otherwise those who try again and again would add waits until the stack is full.
+static void AwaitEndOf(DataSpace* run)
 {
     constexpr uint32_t kPatienceMs = 1000;
+    static std::optional<uint32_t> outermost;  // when that wait began; main thread only
+    const Temporarily since(&outermost, std::optional(outermost.value_or(MilliSecs())));
+    (void)HaveResetsEnded({run}, LastReset(), kPatienceMs - std::min(MilliSecs() - *outermost, kPatienceMs));
+}
+
+// Returns the loaded unit. If it is only there until its stopped run has ended, it is unloaded first, as its file may have been replaced
+// since.
+static Gexon* FindLoaded(const LinkIdentity& identity)
+{
     Gexon* const unit = FindOriginalKQByIdentity(identity);
     if (!unit || KQHasReferences(unit, nullptr))
         return unit;
     const LinkObjWatcher stays(unit->m_linkObj);
     if (DataSpace* const run = unit->m_execution.dataBlock; run && IsBeingReset(run))
-        (void)StopAndWait({run}, kPatienceMs);
+        AwaitEndOf(run);
     if (stays.Get() && !KQIsActive(unit) && ForgetClosings(unit) && IsFreeToClose(unit))
         unit->Purge(0, 1);
     return FindOriginalKQByIdentity(identity);

@@ -92,6 +92,8 @@ protected:
         EXPECT_EQ(ContextDoResetKQ(program), kNoErr);
         LetPrepare(broods, kEndsIfStopped);
     }
+    static void RunNow(Gexon* unit) { EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr); }
+    static void LetEndNow(const Gexon* broods) { LetPrepare(broods); }
     static void Reserve(RawCaller& client, uint32_t ref)  // the answer comes when the unit is ready
     {
         constexpr uint32_t kUnits = 2, kCount = 1, kWrites = 0, kReservation = 504;
@@ -249,7 +251,7 @@ TEST_F(PreparedRuns, BeginOnlyWhenAllTheyCallIsPrepared)
     ExpectResults({callers[0], callers[1]});
 }
 
-// The unit's preparation was stopped before the second program needed it.
+// The unit's preparation was stopped before the second program needed it. A client who opens the unit then stops nobody.
 TEST_F(PreparedRuns, BeginAlsoIfTheCodeWasStoppedForOthers)
 {
     Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq")};
@@ -259,6 +261,7 @@ TEST_F(PreparedRuns, BeginAlsoIfTheCodeWasStoppedForOthers)
         InAnyLoop([&] { ContextResetDataSpace(broods->m_execution.dataBlock, 0); });
         std::thread second = Run(callers[1]);
         UntilInAnyLoop([&] { return IsActive(callers[1]); });
+        EXPECT_TRUE(RawCaller(PortForCallers()).Open("/c/broods.kq"));
         LetPrepare(broods, kEndsIfStopped);
         UntilInAnyLoop([&] { return !broods->m_execution.dataBlock->Header()->invariantElement.isBeingStopped; });
         LetPrepare(broods);
@@ -646,6 +649,63 @@ TEST_F(PreparedRuns, RefuseWhoNeedsThemIfManyHaveGivenUp)
         LetPrepare(Find("/c/broods.kq"));
     });
     ExpectNothingStays();
+}
+
+// A program goes on after its stop. While others open it, give up and try again, the main thread doesn't add one wait to the other for ever.
+TEST_F(PreparedRuns, KeepNobodyFromAProgramThatDoesntEnd)
+{
+    Place("deaf.kq");
+    const std::string request = RequestForUnit("/c/deaf.kq", TDR());
+    const TSMessageHeader greeting{kNoErr, kTSClientSaysHeaveno, gJQEditorVersion, 0}, asks{kNoErr, kTSGetKQRefSend, 5, uint32_t(request.size())};
+    Play([&] {
+        RawCaller patient(PortForCallers());
+        patient.Run(patient.Open("/c/broods.kq"));
+        const Gexon* const broods = AwaitPreparation();
+        AdvanceClock(1'000);
+        const uint32_t former = patient.Open("/c/deaf.kq");
+        patient.Run(former);
+        UntilInAnyLoop([] { return Get(Find("/c/deaf.kq"), 0) > 0; });
+        patient.GiveBack(former);
+        UntilInAnyLoop([] { return IsResetInProgress() != 0; });
+        std::atomic<bool> isOpen = false;
+        std::thread others([&] {
+            while (!isOpen) {
+                RawPeer impatient(PortForCallers());
+                impatient.Say(BytesOf(greeting) + BytesOf(asks) + request);
+                ThSleep(20);
+            }
+        });
+        EXPECT_TRUE(patient.Open("/c/deaf.kq"));
+        isOpen = true;
+        others.join();
+        InAnyLoop([] { __atomic_store_n(&Find("/c/deaf.kq")->m_execution.dataBlock->Header()->clumps[0].codeWord, 1, __ATOMIC_RELAXED); });
+        LetPrepare(broods);
+    });
+    ExpectNothingStays();
+}
+
+// The code has ended long after its stop, and begins anew for another program.
+TEST_F(PreparedRuns, RefuseNobodyOnceTheyGetReadyAgain)
+{
+    Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq"), Load("callsbroods.kq", "third.kq")};
+    Play([&] {
+        std::thread first = Run(callers[0], kStoppedErr);
+        const Gexon* const broods = AwaitPreparation();
+        InAnyLoop([&] { EXPECT_EQ(ContextDoResetKQ(callers[0]), kNoErr); });
+        AdvanceClock(1'000);
+        InAnyLoop([&] {
+            LetPrepare(broods, kEndsIfStopped);
+            while (broods->m_execution.dataBlock->Header()->invariantRunning)
+                ThSleep(1);
+            LetPrepare(broods, kForEver);
+            EXPECT_EQ(PostWork<RunNow>({}, callers[2]), kNoErr);
+            EXPECT_EQ(PostWork<LetEndNow>({}, broods), kNoErr);
+            EXPECT_EQ(ContextRunKQ(callers[1], 0, false, 0), kNoErr);
+        });
+        first.join();
+    });
+    ExpectResults({callers[1], callers[2]});
+    RemoveUnit(callers[0]);
 }
 
 // The main thread waits for the program's code, which asks the main thread to open a unit.
