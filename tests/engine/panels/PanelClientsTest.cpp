@@ -9,6 +9,7 @@
 #include "core/threads/ThEvent.h"
 #include "data/space/FlatString.h"
 #include "engine/support/PanelHost.h"
+#include "engine/support/Preparation.h"
 #include "exec/calls/ResetList.h"
 #include "host/commands/ClosedUnits.h"
 #include "host/TalkingHost.h"
@@ -170,10 +171,7 @@ TEST_F(PanelClientsOfTheEngine, KeepNobodyWaitingWhenTheyLeaveAProgramThatDoesnt
     unit->SetPurgeability(true);
 }
 
-static bool GetsReady(const Gexon* unit)  // whether the code has begun: while it is only queued, a stop ends it at once
-{
-    return unit->m_clones->Count() && unit->m_clones->At(0)->m_execution.dataBlock->Header()->invariantElement.state == kQEBusy;
-}
+static bool GetsReady(const Gexon* unit) { return unit->m_clones->Count() && HasBegunToPrepare(unit->m_clones->At(0)); }
 static int32_t WaitsUntilItGetsReady(const Gexon* unit) { return !GetsReady(unit); }
 static void CloseWhileItGetsReady(Gexon* unit)
 {

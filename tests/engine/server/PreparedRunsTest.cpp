@@ -4,6 +4,7 @@
 #include "core/memory/LettingGo.h"
 #include "engine/support/DebuggingHost.h"
 #include "engine/support/Peers.h"
+#include "engine/support/Preparation.h"
 #include "engine/support/ScriptedEngine.h"
 #include "engine/support/WebServerFiles.h"
 #include "exec/calls/ResetList.h"
@@ -48,8 +49,7 @@ protected:
         __atomic_store_n(&broods->m_execution.dataBlock->Header()->entry.callee.codeWord, until, __ATOMIC_RELAXED);
     }
 
-    // Whether the code has begun. While it is only queued, a stop ends it whatever LetPrepare says.
-    static bool IsPreparing(const Gexon* unit) { return unit->m_execution.dataBlock->Header()->invariantElement.state == kQEBusy; }
+    static bool IsPreparing(const Gexon* unit) { return unit->m_execution.dataBlock->Header()->invariantElement.state != kQEIdle; }
 
     // -- For the script's thread, while the main thread waits for such a program
     template <class Step> static void InAnyLoop(Step step)
@@ -68,7 +68,7 @@ protected:
     static const Gexon* AwaitPreparation(const char* path = "/c/broods.kq")
     {
         const Gexon* unit = nullptr;
-        UntilInAnyLoop([&] { return (unit = Find(path)) && IsPreparing(unit); });
+        UntilInAnyLoop([&] { return (unit = Find(path)) && HasBegunToPrepare(unit); });
         return unit;
     }
     // Waits until the main thread has closed everything that it was asked to close before.
@@ -331,7 +331,7 @@ TEST_F(PreparedRuns, ArePreparedOnceForAllWhoNeedThem)
         std::thread first = Run(callers[0]);
         const Gexon* const broods = AwaitPreparation();
         std::thread second = Run(other);
-        UntilInAnyLoop([&] { return IsPreparing(other); });
+        UntilInAnyLoop([&] { return HasBegunToPrepare(other); });
         LetPrepare(broods);
         UntilInAnyLoop([&] { return !IsPreparing(broods); });
         Run(callers[1]).join();
@@ -563,7 +563,7 @@ TEST_F(PreparedRuns, EndIfTheirCallerIsStoppedBetweenItsRuns)
         first.join();
         UntilInAnyLoop([&] { return Get(caller, 0) > 42; });
         LetPrepare(broods, kForEver);
-        UntilInAnyLoop([&] { return IsPreparing(broods) && !caller->m_execution.dataBlock->Header()->goElement.state; });
+        UntilInAnyLoop([&] { return HasBegunToPrepare(broods) && !caller->m_execution.dataBlock->Header()->goElement.state; });
         LetPrepare(broods, kEndsIfStopped);
         InAnyLoop([&] { EXPECT_EQ(ContextDoResetKQ(caller), kNoErr); });
         UntilInAnyLoop([&] { return !IsActive(caller); });
@@ -746,7 +746,7 @@ TEST_F(PreparedRuns, KeepNoUnitsThatOthersGiveBack)
         first.join();
         UntilInAnyLoop([&] { return Get(caller, 0) > 42; });
         LetPrepare(broods, kForEver);
-        UntilInAnyLoop([&] { return IsPreparing(broods) && !caller->m_execution.dataBlock->Header()->goElement.state; });
+        UntilInAnyLoop([&] { return HasBegunToPrepare(broods) && !caller->m_execution.dataBlock->Header()->goElement.state; });
         AdvanceClock(1'000);
         EXPECT_TRUE(RawCaller(PortForCallers()).Open("/c/sum.kq"));
         UntilInAnyLoop([] { return !Find("/c/sum.kq"); });
