@@ -130,6 +130,24 @@ protected:
         EXPECT_EQ(host.HearUntil(kOpAttachAck).error, kNoErr);
         EXPECT_TRUE(RawViewer(PortForViewers()).Show("sum.kq"));
     }
+    // Lets the program run continuously, does the step while its callee gets ready for the next run, and stops the program then.
+    template <class Step> void StopBetweenRuns(Gexon* caller, Step step)
+    {
+        Play([&] {
+            std::thread first([&] { InAnyLoop([&] { EXPECT_EQ(GetMyComputerJQContext()->ExecBehavior()->DoFreeRunCommand(&caller->m_execution, 0), kNoErr); }); });
+            const Gexon* const broods = AwaitPreparation();
+            LetPrepare(broods);
+            first.join();
+            UntilInAnyLoop([&] { return Get(caller, 0) > 42; });
+            LetPrepare(broods, kForEver);
+            UntilInAnyLoop([&] { return HasBegunToPrepare(broods) && !caller->m_execution.dataBlock->Header()->goElement.state; });
+            step();
+            LetPrepare(broods, kEndsIfStopped);
+            InAnyLoop([&] { EXPECT_EQ(ContextDoResetKQ(caller), kNoErr); });
+            UntilInAnyLoop([&] { return !IsActive(caller); });
+        });
+        RemoveUnit(caller);
+    }
     // Loads the unit with instances that its callers share, and lets these get ready.
     Gexon* LoadPooled()
     {
@@ -552,23 +570,9 @@ TEST_F(PreparedRuns, EndOnlyForThoseWhoAreStopped)
         RemoveUnit(unit);
 }
 
-// The program has run several times, and its callee gets ready for the next run.
 TEST_F(PreparedRuns, EndIfTheirCallerIsStoppedBetweenItsRuns)
 {
-    Gexon* const caller = Load("callsbroods.kq");
-    Play([&] {
-        std::thread first([&] { InAnyLoop([&] { EXPECT_EQ(GetMyComputerJQContext()->ExecBehavior()->DoFreeRunCommand(&caller->m_execution, 0), kNoErr); }); });
-        const Gexon* const broods = AwaitPreparation();
-        LetPrepare(broods);
-        first.join();
-        UntilInAnyLoop([&] { return Get(caller, 0) > 42; });
-        LetPrepare(broods, kForEver);
-        UntilInAnyLoop([&] { return HasBegunToPrepare(broods) && !caller->m_execution.dataBlock->Header()->goElement.state; });
-        LetPrepare(broods, kEndsIfStopped);
-        InAnyLoop([&] { EXPECT_EQ(ContextDoResetKQ(caller), kNoErr); });
-        UntilInAnyLoop([&] { return !IsActive(caller); });
-    });
-    RemoveUnit(caller);
+    StopBetweenRuns(Load("callsbroods.kq"), [] {});
 }
 
 namespace {
@@ -735,26 +739,14 @@ TEST_F(PreparedRuns, LeaveTheReserveOfMemoryAlone)
     ExpectResults({broods});
 }
 
-// A program runs continuously, and its callee gets ready for the next run. Others would still find a unit that a client has given back.
+// Others would still find a unit that a client has given back.
 TEST_F(PreparedRuns, KeepNoUnitsThatOthersGiveBack)
 {
-    Gexon* const caller = Load("callsbroods.kq");
-    Play([&] {
-        std::thread first([&] { InAnyLoop([&] { EXPECT_EQ(GetMyComputerJQContext()->ExecBehavior()->DoFreeRunCommand(&caller->m_execution, 0), kNoErr); }); });
-        const Gexon* const broods = AwaitPreparation();
-        LetPrepare(broods);
-        first.join();
-        UntilInAnyLoop([&] { return Get(caller, 0) > 42; });
-        LetPrepare(broods, kForEver);
-        UntilInAnyLoop([&] { return HasBegunToPrepare(broods) && !caller->m_execution.dataBlock->Header()->goElement.state; });
+    StopBetweenRuns(Load("callsbroods.kq"), [] {
         AdvanceClock(1'000);
         EXPECT_TRUE(RawCaller(PortForCallers()).Open("/c/sum.kq"));
         UntilInAnyLoop([] { return !Find("/c/sum.kq"); });
-        LetPrepare(broods, kEndsIfStopped);
-        InAnyLoop([&] { EXPECT_EQ(ContextDoResetKQ(caller), kNoErr); });
-        UntilInAnyLoop([&] { return !IsActive(caller); });
     });
-    RemoveUnit(caller);
 }
 
 // The program's memory for the answer is gone when the unit is ready.
