@@ -233,13 +233,20 @@ static inline void AskForWord(const char* format, const struct ValueFormat* word
     memcpy(own, behind, LengthOf(behind) + 1);
 }
 
-/* Returns the length of the format without the blanks and the separator at its end, which a line's last column may lack. */
-static inline int LengthForLastColumn(const char* format, const char* behindValue)
+/* Returns whether the text has all that the format has behind the value, apart from blanks. A line's last column may lack a separator. */
+static inline int EndsLike(const char* text, int length, const char* format)
 {
-    const char* end = format + LengthOf(format);
-    while (end > behindValue && (unsigned char)end[-1] <= ' ')
-        end--;
-    return end - format - (end > behindValue && (end[-1] == ',' || end[-1] == ';' || end[-1] == '|'));
+    for (;; text++, length--) {
+        while (length && (unsigned char)*text <= ' ')
+            text++, length--;
+        while (*format && (unsigned char)*format <= ' ')
+            format++;
+        if (!length || *text != *format)
+            break;
+        format += 1 + (*format == '%');
+    }
+    const int isAtSeparator = *format == ',' || *format == ';' || *format == '|';
+    return !length && !MarksInText(format + isAtSeparator, LengthOf(format + isAtSeparator));
 }
 
 /* Returns the whole number at the beginning of the text, in 64 bits. A real one, such as -2.6e3, is rounded; *isTooLarge tells
@@ -305,7 +312,14 @@ static __attribute__((noinline, unused)) int TakeFrom(const char* text, int leng
     char word[LengthOf(format) + kLongestSet];
     unsigned char taken[value.size] __attribute__((aligned(8)));
     struct ValueFormat found = FindValueFormat(format);
-    if (found.letter && *found.letter == 's') {
+    if (found.letter && *found.letter == 'l') {  /* "%lld" and "%lf", as in C: the value's type tells its size */
+        const char* letter = found.letter;
+        while (*letter == 'l')
+            letter++;
+        memcpy(word, format, found.letter - format);
+        memcpy(word + (found.letter - format), letter, LengthOf(letter) + 1);
+        found = FindValueFormat(format = word);
+    } else if (found.letter && *found.letter == 's') {
         AskForWord(format, &found, value.kind == kTakesText, word);
         found = FindValueFormat(format = word);
     }
@@ -313,8 +327,8 @@ static __attribute__((noinline, unused)) int TakeFrom(const char* text, int leng
     *used = ReadValue(text, length, format, LengthOf(format), &value, taken);
     int isThere = MarksInText(text, *used) > found.marks;
     if (!*used && found.letter) {
-        const int kept = LengthForLastColumn(format, found.letter + 1), end = ReadValue(text, length, format, kept, &value, taken);
-        isThere = MarksInText(text, end) > found.marks - MarksInText(format + kept, LengthOf(format + kept)) && !MarksInText(text + end, length - end);
+        const int end = ReadValue(text, length, format, found.letter + 1 - format, &value, taken);
+        isThere = MarksInText(text, end) > found.marksBefore && EndsLike(text + end, length - end, found.letter + 1);
         *used = isThere ? length : 0;
     }
     if (isThere && value.kind >= kTakesReal && found.letter && !IsSameNumber(text, *used, &found, &value, taken))

@@ -165,7 +165,7 @@ private:
     void Answer() const
     {
         if (CalleeOf(vRef) == m_callee)
-            PxCalleeReplied(m_callee, err, eStr);
+            PxCalleeReplied(m_callee, !err && HasLostCaller() ? kStoppedErr : err, eStr);  // a stopped call gets no outputs
         else
             DBG_REPORT(kDPrintf, "FinishPxCallee: Bad uniqueID (kqref=" << vRef << ")");
     }

@@ -215,6 +215,8 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    static int stage;\n    return stage++ < 3 ? WaitFor(0, 100, Main) : 0;\n}\n", ":2: warning: nothing ends the run", true},
         {"#include \"mine.h\"\n#include \"ends.h\"\nResumePoint Main(struct QElement* element) { return number++ < 3 ? WaitFor(0, 100, Main) : END; }\n", nullptr, true},
         {"#include \"mine.h\"\nstatic ResumePoint Next(struct QElement* element) { return RunIsDone(); }\nResumePoint Main(struct QElement* element)\n{\n    return number ? WaitFor(0, 100, Next) :\n        Next(element);\n}\n", nullptr, true},
+        {"#include \"mine.h\"\nstatic ResumePoint Next(struct QElement* element) { return RunIsDone(); }\n#define GO_ON \\\n    return number ? WaitFor(0, 100, Next) : \\\n        Next(element);\n"
+         "ResumePoint Main(struct QElement* element) { GO_ON }\n", nullptr, true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void)\n{\n    if (number)\n        AppendText(file, text);\n}\n", ":6: warning: AppendText returns an error code", true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { for (int i = 0; i < 3; i++) { WriteText(file, text); } }\n", ":3: warning: WriteText returns an error code", true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nint f(void)\n{\n    /* 5\" wide\n    AppendText(file, text); */\n    (void)AppendText(file, text);\n    error =\n        AppendText(file, text);\n"
@@ -223,6 +225,9 @@ TEST(UnitCode, IsExplained)
          ":5: \"return\" is missing before Next"},
         {"#include \"mine.h\"\nstatic ResumePoint Next(struct QElement* element) { return RunIsDone(); }\nResumePoint Main(struct QElement* element)\n{\nagain:\n    Next(element);\n"
          "    if (number++ < 3)\n        goto again;\n    return RunIsDone();\n}\n", ":6: \"return\" is missing before Next"},
+        {"#include \"mine.h\"\n#if 1\nstatic int Add(int a,\n#else\nstatic int Add(short a,\n#endif\n    int b)\n{\n    return a + b;\n}\n"
+         "static ResumePoint Next(struct QElement* element) { return RunIsDone(); }\nResumePoint Main(struct QElement* element)\n{\n    number = Add(1, 2);\n    Next(element);\n    return RunIsDone();\n}\n",
+         ":15: \"return\" is missing before Next"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, 0.5, EndRun); }\n", ":2: a time is a whole number of milliseconds"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, height, EndRun); }\n",
          ":2: a time is a whole number of milliseconds. For a number of seconds, write (int)(1000 * seconds)"},
@@ -271,7 +276,10 @@ TEST(UnitCode, IsExplained)
     const std::string folder = root.HostPath(), made = folder + "/made", unit = folder + "/mine.unit", header = made + "/mine.h", source = folder + "/mine.c";
     fs::create_directory(made);
     std::ofstream(folder + "/beside.h");
-    std::ofstream(folder + "/ends.h") << "#define END RunIsDone()\n";
+    // Files may include each other, also from folder to folder.
+    fs::create_directory(folder + "/steps");
+    std::ofstream(folder + "/ends.h") << "#pragma once\n#include \"./steps/steps.h\"\n#define END RunIsDone()\n";
+    std::ofstream(folder + "/steps/steps.h") << "#pragma once\n#include \"../ends.h\"\n";
     std::ofstream(unit) << "input name String\noutput answer String\nkeep number I32\nkeep text String\nkeep other String\ncluster Reading name String level DBL\nkeep best Reading\n"
                            "keep lines String[]\nkeep height DBL\nkeep queue U32\ninput step I32\nkeep fault Error\nkeep levels DBL[]\nkeep result I32\nkeep error I32\nkeep cnt I32\n"
                            "keep file Path\nfunction Sum rig.out rig_sum DBL[]\ncall Tell teller\ncall Warn warner\nclump Main\n";

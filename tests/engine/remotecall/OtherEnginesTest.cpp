@@ -201,6 +201,17 @@ TEST_F(PickedUnits, AreClosedWhenTheProgramIsStopped)
     RemoveUnit(unit);
 }
 
+TEST_F(PickedUnits, HaveNoResultForAProgramThatWasStopped)
+{
+    OtherEngine other{"stalls.kq"};
+    Gexon* const unit = LoadPicks(other.Port(), "/c/stalls.kq");
+    RunUntilCalled(unit);
+    (void)ContextResetKQ(unit->m_execution.dataBlock, 0);
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(Get(unit, kFailed), kStoppedErr);
+    RemoveUnit(unit);
+}
+
 TEST_F(PickedUnits, ArentAwaitedByStoppedPrograms)
 {
     const JQSocket deaf(SocketOpen(false));  // never greets its clients
