@@ -306,10 +306,11 @@ static inline int PrepareCall(struct ReferenceCall* call, int count, unsigned re
     int error = KQRefPrepNativeCall(reference, &dataSpace);
     if (error)
         return error;
-    BeginTable(&call->table, count);
+    *callee = *dataSpace;
+    const int all = (*callee)->paramTable ? (*callee)->paramTable->count : 0;
+    BeginTable(&call->table, all > count && all <= 32 ? all : count);
     call->table.keepsHeldUnits = (unsigned)&call->status;
     call->table.flags = kCallOptionsHold;
-    *callee = *dataSpace;
     const int isKnown = call->known.reference == reference && call->known.callee == *callee;
     return isKnown && !WouldRecurse(gDataSpace, *callee) ? 0 : GetToKnow(call, reference, dataSpace);
 }
@@ -330,8 +331,8 @@ static inline MUST_BE_RETURNED ResumePoint CallUnit(unsigned reference, void** t
     }
     call->status.reference = reference;
     call->next = next;
-    for (int i = 0; i < count; i++)
-        call->terminals[i] = (struct KQParam){terminals[i], terminals[i] ? 0 : kInCallee};
+    for (int i = 0; i < call->table.count; i++)
+        call->terminals[i] = i < count && terminals[i] ? (struct KQParam){terminals[i], 0} : (struct KQParam){0, kInCallee};
     gElement->codeWord = (unsigned)call;
     call->status.error = LendOwnValues(call, callee);
     if (call->status.error)

@@ -22,8 +22,9 @@ static ResumePoint Called(struct QElement* element)
     return ChecksAreDone();
 }
 
-static ResumePoint Opened(struct QElement* element)
+static ResumePoint CallAsNodesDo(struct QElement* element)
 {
+    CHECK(IsStopped() || !count);
     struct DSHeader** dataSpace = 0;
     if (IsStopped() || !CHECK(!ReferenceError() && !KQRefPrepNativeCall(tool, &dataSpace)))
         return ChecksAreDone();
@@ -45,6 +46,16 @@ static ResumePoint Opened(struct QElement* element)
     METHOD_OF(gElement) = (unsigned)callee;
     return EnterDataSpace(callee, Called);
 }
+
+/* An output that the call leaves out isn't written, also if the call before had it. */
+static ResumePoint LeaveOut(struct QElement* element)
+{
+    CHECK(IsStopped() || count > 0);
+    count = 0;
+    return CallUnit(tool, 0, 0, CallAsNodesDo);
+}
+
+static ResumePoint Opened(struct QElement* element) { return CallUnit(tool, TERMINALS(&count), LeaveOut); }
 
 ResumePoint Main(struct QElement* element)
 {
