@@ -66,16 +66,16 @@ public:
     int32_t Count() const { return m_count; }
     uint32_t Ended() const { return m_ended; }
 
-    static constexpr uint32_t kLong = 1000;
-    bool HasLong(const DataSpace* dataSpace)
+    bool HasLong(const DataSpace* dataSpace, uint32_t milliseconds)
     {
         const std::lock_guard guard(m_lock);
         const Entry* const entry = Find(dataSpace);
-        return entry && MilliSecs() - entry->begin >= kLong;
+        return entry && MilliSecs() - entry->begin >= milliseconds;
     }
     // Returns whether a data space has been in the list for a second, or for another second since the last call.
     bool TakeLong()
     {
+        constexpr uint32_t kLong = 1000;
         const std::lock_guard guard(m_lock);
         const uint32_t now = MilliSecs();
         bool any = false;
@@ -278,7 +278,7 @@ DSHeader* RemQEKQEntry(OrNull<QElement*> clump, KQEntryRec* entry)
 int32_t IsResetInProgress() { return gHResetDataSpaces.Count() != 0; }
 bool IsBeingReset(const DataSpace* dataSpace) { return gHResetDataSpaces.Contains(dataSpace); }
 
-bool IsStuck(const DataSpace* dataSpace) { return gHResetDataSpaces.HasLong(dataSpace); }
+bool IsStuck(const DataSpace* dataSpace, uint32_t milliseconds) { return gHResetDataSpaces.HasLong(dataSpace, milliseconds); }
 
 void ResetDSRemove(DataSpace* dataSpace)
 {

@@ -43,7 +43,7 @@ void EndCallIn(DataSpace* dataSpace);
 void ResetDSRemove(DataSpace* dataSpace);  // call on any thread before the data space is freed
 int32_t IsResetInProgress();
 bool IsBeingReset(const DataSpace* dataSpace);  // the data space may have been deleted
-bool IsStuck(const DataSpace* dataSpace);  // whether it was stopped more than a second ago, and still runs
+bool IsStuck(const DataSpace* dataSpace, uint32_t milliseconds = 1000);  // whether it was stopped that long ago, and still runs
 
 // A clump that waits inside a foreign library doesn't notice a reset. Once a reset has lasted for a
 // second, and after each further second, the hook is called to end such waits, whether or not

@@ -118,11 +118,12 @@ static void AwaitEndOf(DataSpace* run)
 // since.
 static Gexon* FindLoaded(const LinkIdentity& identity)
 {
+    constexpr uint32_t kLateMs = 2000;  // a client that stops a run may have to wait for a second before it opens the unit again
     Gexon* const unit = FindOriginalKQByIdentity(identity);
     if (!unit || KQHasReferences(unit, nullptr))
         return unit;
     const LinkObjWatcher stays(unit->m_linkObj);
-    if (DataSpace* const run = unit->m_execution.dataBlock; run && IsBeingReset(run))
+    if (DataSpace* const run = unit->m_execution.dataBlock; run && IsBeingReset(run) && !IsStuck(run, kLateMs))
         AwaitEndOf(run);
     if (stays.Get() && !KQIsActive(unit) && ForgetClosings(unit) && IsFreeToClose(unit))
         unit->Purge(0, 1);

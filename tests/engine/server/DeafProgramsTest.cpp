@@ -17,6 +17,7 @@
 #include "server/proxy/ProxyCallerAsyncRef.h"
 #include "server/refs/KQRef.h"
 #include "server/refs/OnMainThread.h"
+#include "support/HeldClock.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
 #include "types/kinds/containers/TDFunction.h"
@@ -278,6 +279,24 @@ TEST_F(DeafPrograms, RunAsTheirNewFileSaysOnceTheyHaveEnded)
             Until([] { return !Find("/c/deaf.kq"); });
         }
     });
+}
+
+// A client opens such a program again and again. The main thread would keep all other clients waiting.
+TEST_F(DeafPrograms, KeepNobodyWaitingWhoOpensThemLater)
+{
+    Play([&] {
+        const HeldClock clock;  // a wait would never end
+        RawCaller client(PortForCallers());
+        const uint32_t former = client.Open("/c/deaf.kq");
+        client.Run(former);
+        Until([] { return HasBegun(Find("/c/deaf.kq")); });
+        client.GiveBack(former);
+        Until([] { return IsResetInProgress() != 0; });
+        AdvanceClock(2'000);
+        EXPECT_TRUE(client.Open("/c/deaf.kq"));
+        LetEnd(Find("/c/deaf.kq"));
+    });
+    RunUntil([] { return !gKQRefJar.Size() && !Find("/c/deaf.kq"); });
 }
 
 // A host that removes such a program gets an error after a while, and the next host can connect. A new deployment finds the old program.
