@@ -84,8 +84,10 @@ public:
         units.push_back(unit);
         return (!IsHeldByOthers(unit) || StaysFor(unit)) && std::ranges::all_of(unit->m_callers, [this](Gexon* caller) {
             Gexon* const program = ProgramOf(caller);
-            if (UDClassLibrary* const cls = ClassOf(program))
+            if (UDClassLibrary* const cls = ClassOf(program)) {
+                m_takesUnsentMethod |= !IsOnList(program);
                 return AddClass(cls);
+            }
             return !program || (IsOnList(program) ? AddWithCallers(program) : StaysFor(program));
         });
     }
@@ -114,6 +116,15 @@ public:
                     return false;
         }
         return std::ranges::all_of(cls->ChildLibraries(), [this](UDClassLibrary* child) { return AddClass(child); });
+    }
+
+    // Call last. A method that calls what is replaced goes with its class, also if the host doesn't send it. But then everything else that the host
+    // doesn't send has to stay if a client or program has opened it.
+    bool LeavesOpened()
+    {
+        return !m_takesUnsentMethod || std::ranges::all_of(units, [this](Gexon* unit) {
+            return IsOnList(unit) || !Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr) || StaysFor(unit);
+        });
     }
 
     std::vector<Gexon*> units;
@@ -149,6 +160,7 @@ private:
     }
 
     DownloadSession* const m_session;
+    bool m_takesUnsentMethod = false;
 };
 
 }  // namespace
@@ -187,7 +199,7 @@ MgErr CloseSuperseded(RTEmbConnection& host, DownloadSession* session)
         Superseded superseded(session, closed);
         UDClassLibrary* const cls = ClassToReplace(session, known);
         const bool isUnfit = cls && (unit || !Suffices(host, *session, item, *cls));
-        if (cls ? superseded.AddClass(cls) : unit ? superseded.AddWithCallers(unit) : superseded.AddMembers(known)) {
+        if ((cls ? superseded.AddClass(cls) : unit ? superseded.AddWithCallers(unit) : superseded.AddMembers(known)) && superseded.LeavesOpened()) {
             closed = std::move(superseded.units);
             for (UDClassLibrary* const each : superseded.classes)
                 libraries.emplace_back(each);

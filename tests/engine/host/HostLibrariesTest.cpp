@@ -5,6 +5,7 @@
 #include "host/downloads/DownloadSession.h"
 #include "libraries/JQLibrary.h"
 #include "linker/graph/LinkTable.h"
+#include "server/refs/KQRef.h"
 #include "support/UnitFiles.h"
 #include "support/UnitTables.h"
 
@@ -344,4 +345,22 @@ TEST_F(ChangedHostFamilies, ComeWithWhatTheirMethodsCall)
             DeployAndRun(host, next);
             CleanUp(host);
         });
+}
+
+// The host sends only a unit that the method calls. The client has opened the method itself, without a program.
+TEST_F(ChangedHostFamilies, LeaveClientsTheirMethods)
+{
+    Family shapes = {{"Shape", {.methods = {{"area", {.unit = "scale"}}}}}};
+    WriteClasses(shapes);
+    const PathRef path("/c/Shape/area.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr);
+    shapes["Shape"].methods["area"].unitsNumber = 5;
+    m_otherFiles = Make(shapes).files;
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {"scale.kq"}));
+        EXPECT_EQ(m_error, kOtherKQInMemoryErr);
+        OnMainLoop([&] { EXPECT_EQ(KQRefRelease(ref), kNoErr); });
+    });
 }
