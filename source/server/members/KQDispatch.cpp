@@ -89,7 +89,13 @@ MgErr ThisApp::KQAttrVectorInternal(KQRef* ref, const PropertyCall& call, Vector
         return kBadKQRefErr;
     ServedKQ served(unit, *ref, "ThisApp::KQAttrVectorInternal");
     bool reserved = false;
-    const auto doProperty = [&](const JQObjParamRec& entry, PStr text) { return DoProperty(ref, served, reserved, call.caller, entry, text); };
+    const auto doProperty = [&, number = ref->selfRef](const JQObjParamRec& entry, PStr text) {
+        const MgErr err = DoProperty(ref, served, reserved, call.caller, entry, text);
+        const KQRef* const found = ResolveKQRef(number);
+        if ((!found || KQOfRef(found) != unit) && !IsValidKQ(unit))
+            served.Forget();  // a reference that gives up its reservation loses its own instance of the unit
+        return err;
+    };
     WorkOffVector(call, outcome, AlongPaths(*GetContext(), ref->classId, call.caller, doProperty));
     return kNoErr;
 }

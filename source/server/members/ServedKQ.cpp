@@ -35,6 +35,8 @@ ServedKQ::~ServedKQ()
 
 MgErr ServedKQ::Unlock(const KQRef& ref, bool runsUnit)
 {
+    if (!m_unit)
+        return kBadKQRefErr;
     if (!(m_unit->m_persistFlags1 & kKQIdleLocked))
         return kNoErr;
     if (!runsUnit && (ref.kqroFlags & kMayUnlock) != kMayUnlock)

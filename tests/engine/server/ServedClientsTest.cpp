@@ -188,6 +188,28 @@ TEST_F(ServedClients, HaveInstancesOfTheirOwn)
     }
 }
 
+// A reference loses its instance with its reservation. What the same request still asks of the instance fails.
+TEST_F(ServedClients, GiveUpInstancesOfTheirOwn)
+{
+    constexpr uint32_t kReservation = 504, kForSubroutines = 515;
+    Place("descends.kq");
+    for (const KQRefOptions more : {kKQRefPlain, kKQRefClonesHere}) {
+        const uint32_t ref = Open("/c/descends.kq", kKQRefOwnChoiceOfDS | more);
+        uint32_t state = kKQRefReserved, free = kKQRefFree;
+        EXPECT_EQ(Property(ref, kReservation, &state, false), kNoErr);
+        std::vector<JQObjParamRec> entries(2);
+        InitObjParamRec(&entries[0], kReservation, &free, false, kClassUnit);
+        InitObjParamRec(&entries[1], kForSubroutines, &state, false, kClassUnit);
+        VectorOutcome outcome;
+        EXPECT_EQ(KQRefAttrVector(ref, {entries, kLocalCaller}, &outcome), kNoErr);
+        EXPECT_EQ(outcome.error, kBadKQRefErr);
+        EXPECT_EQ(Property(ref, kReservation, &state, true), kNoErr);
+        EXPECT_EQ(state, uint32_t(kKQRefFree));
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        RunUntil([] { return !Find("/c/descends.kq"); });
+    }
+}
+
 // Only its callers can end a subroutine: if it ran by itself, it could neither end nor be stopped.
 TEST_F(ServedClients, CannotRunASubroutineByItself)
 {
