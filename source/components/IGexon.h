@@ -11,6 +11,7 @@ public:
     virtual JQContext* GetContext(const Gexon* unit) { return nullptr; }
     virtual IKQExecutionState* GetExecutionInterface(OrNull<Gexon*> unit) { return nullptr; }
     virtual KQExecState GetKQExecState(const Gexon* unit) { return KQExecState(0); }
+    virtual bool RunsItself(const Gexon* unit) { return false; }  // and not for a caller
     virtual int16_t GetReservedCount(const Gexon* unit) { return 0; }
     virtual int32_t CountCallers(Gexon* unit) { return 0; }        // number of units that call it
     // Number of references that clients have to the unit; -1 if there is no list of them.

@@ -26,9 +26,8 @@
 #include "units/testset/TestSet.h"
 #include "units/testset/TestSetCleanup.h"
 
-// Returns whether the unit runs by itself, and not for a caller. A host's report of the state can be wrong, so the
-// run's own element is checked, too.
-static bool Runs(const Gexon* unit)
+// The state alone can be wrong, as when a host reports another one.
+bool RunsItself(const Gexon* unit)
 {
     const DataSpace* const dataSpace = unit->m_execution.dataBlock;
     return HasOwnRun(unit->m_execution.GetKQExecState()) || (dataSpace && dataSpace->Header()->goElement.state);
@@ -228,7 +227,7 @@ bool Gexon::PhasedCloseDisconnectResetAndRemove(int32_t request)
     const bool mayReset = request == kCleanForced ||
                           (!server.KQHasReferences(this, nullptr) && (request == kRemove || !isHeld));
     const bool isPanel = bool(m_persistFlags2 & kKQRemotePanel);
-    if (Runs(this) && mayReset && !isPanel)
+    if (RunsItself(this) && mayReset && !isPanel)
         EndRun(this);
     if (isPanel)
         server.ProtocolGlobals_RemotePanelCloseInstrument(this);
@@ -260,10 +259,10 @@ void EndOwnRuns(Gexon* unit)
     for (int32_t i = countClones() - 1; i >= 0; i--)
         unit->m_clones->At(i)->m_flags6 |= kKQBeingDisposedOf;
     original->SetPurgeability(false);
-    if (Runs(unit))
+    if (RunsItself(unit))
         EndRun(unit);
     for (int32_t i = countClones() - 1; i >= 0; i--)  // other clones may be deleted meanwhile
-        if (i < countClones() && Runs(unit->m_clones->At(i)))
+        if (i < countClones() && RunsItself(unit->m_clones->At(i)))
             EndRun(unit->m_clones->At(i));
     original->SetPurgeability(true);
 }
@@ -352,7 +351,7 @@ void DisposeKQCore(Gexon* unit, bool removeLinkObj)
             application->Remove(unit);
         CntxtNotifyObservers(context, kContextKQRemoved, unit);
     }
-    if (Runs(unit))
+    if (RunsItself(unit))
         DBG_REPORT(kDWarnInternal, "Disposing KQ " << unit << " without calling Reset on it!");
     LeaveWire(unit);
     CallCleanupProcsOfLeaving(unit);

@@ -29,6 +29,7 @@ bool KQIsProbe(const Gexon* unit);                            // any thread
 bool KQIsPurgeableCore(Gexon* unit);                          // for a unit without link object
 void ForcePurgeable(Gexon* unit);                             // drops all holds on an original
 void PostPurgeKQ(Gexon* unit, PurgeMode mode);                // posts the purge; a unit that is still needed remains
+bool RunsItself(const Gexon* unit);                           // and not for a caller
 bool KQIsActive(const Gexon* unit);                           // it runs, by itself or for a caller
 void CloseAtEndOfRun(Gexon* unit);                    // closes the unit after its own run, unless it is still needed
 void CloseOrPurgeKQProc(Gexon* unit, PurgeMode mode);

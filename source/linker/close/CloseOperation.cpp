@@ -139,10 +139,7 @@ void LinkObj::CloseOperation::QueueMarked(LinkObjQueue& queue)
 
 // -- Disposal
 
-static bool IsRunning(OrNull<const Gexon*> unit)
-{
-    return unit && HasOwnRun(Component<IGexon>::Get().GetKQExecState(unit));
-}
+static bool IsRunning(OrNull<const Gexon*> unit) { return unit && Component<IGexon>::Get().RunsItself(unit); }
 
 // Stops running units. One may run because of another, so a unit that doesn't stop is tried again after all others, and harder.
 static void StopRunning(std::vector<LinkObj*>& units)

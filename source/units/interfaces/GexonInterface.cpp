@@ -5,6 +5,7 @@
 #include "units/CallerCalleeIter.h"
 #include "units/Gexon.h"
 #include "units/instances/InstanceNames.h"
+#include "units/KQDisposal.h"
 #include "units/KQImports.h"
 
 void KQDebugStringToPStr(OrNull<const Gexon*> unit, PStr text)
@@ -19,6 +20,7 @@ class GexonInterface final : public IGexon {
     JQContext* GetContext(const Gexon* unit) override { return unit->GetContext(); }
     IKQExecutionState* GetExecutionInterface(OrNull<Gexon*> unit) override { return unit ? &unit->m_execution : nullptr; }
     KQExecState GetKQExecState(const Gexon* unit) override { return unit->m_execution.GetKQExecState(); }
+    bool RunsItself(const Gexon* unit) override { return ::RunsItself(unit); }
     int16_t GetReservedCount(const Gexon* unit) override
     {
         return int16_t(unit->m_execution.reservedCount + unit->m_execution.reservedCount2);

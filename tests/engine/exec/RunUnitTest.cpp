@@ -15,6 +15,7 @@
 #include "files/resources/ResourceManager.h"
 #include "host/downloads/Hierarchy.h"
 #include "host/RTEmbEditor.h"
+#include "linker/close/AutoCloseOperation.h"
 #include "loading/KQLoad.h"
 #include "loading/OpenInstrument.h"
 #include "platform/Processor.h"
@@ -28,6 +29,7 @@
 #include "support/FailingMemory.h"
 #include "support/LeakCheck.h"
 #include "support/Sequences.h"
+#include "support/TimeLimit.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/graph/BadRefs.h"
 #include "units/KQDisposal.h"
@@ -275,6 +277,19 @@ TEST_F(RunUnitTest, CallsLieAsDeepAsTheyLike)
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, 1), kSteps);
     RemoveUnit(unit);
+}
+
+// A host may report a program as idle whose run is still in a call. The callee is removed only after that run has ended.
+TEST_F(RunUnitTest, GoesTogetherWithWhatItCalls)
+{
+    const TimeLimit limit;
+    Gexon* const units[] = {Load("endless.kq"), Load("caller.kq")};
+    ASSERT_EQ(ContextRunKQ(units[1], 0, false, 0), kNoErr);
+    RunUntil([&] { return Get(units[0], 0) > 0; });
+    units[1]->m_execution.SetKQExecState(kKQIdle, false);
+    const AutoCloseOperation operation(AutoCloseOperation::kDirect);
+    for (Gexon* const unit : units)
+        unit->MarkAndPurge(0, 1);
 }
 
 // By the time that all threads have left the callee, other memory lies where the caller's code was.
