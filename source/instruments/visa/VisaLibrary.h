@@ -26,8 +26,8 @@ int32_t VisaInitRM();
 inline int32_t VisaNeedRM() { return gDefaultRMSesn.load(std::memory_order_acquire) ? int32_t(kNoErr) : VisaInitRM(); }
 int32_t VisaInitTagRM();  // opens gVISATagRMSesn; returns the library's own status
 
-// Which calls of the library are still allowed. While the engine stops, programs run on for a while, and could reopen what has just
-// been closed.
+// Which calls of the library are still allowed. While the manager is being stopped, searches and outside code may still use it, and could
+// reopen what has just been closed.
 enum VisaCallers : int32_t { kVisaServesAll, kVisaOnlyCloses, kVisaOnlyItsEnd };
 void LetCallVisa(VisaCallers callers);
 
