@@ -270,6 +270,10 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%d %H %s\", 5, text, text); }\n", ":2:22: warning: format '%s' expects", true},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%-8H\", number); }\n", ":2:22: warning: format '%H' expects", true},
         {"#include \"beside.h\"\n#include \"mine.h\"\n#warning of something else\nvoid f(void) { Print(\"%s\", text); }\n", ":4:22: warning: format '%s' expects", true},
+        {"#include \"mine.h\"\nstatic int Sum(const char* at, int count) { return count ? *at + Sum(at + 1, count - 1) : 0; }\nvoid f(void)\n{\n"
+         "    Print(\"%s %x\", \"the sum is\", Sum((*text)->str, 5));\n    Print(\"%s %c, %.3s\", \"begins with\", *(*text)->str, (*text)->str);\n}\n", nullptr, true},
+        {"#include \"mine.h\"\nstatic int Sum(const char* at, int count) { return count ? *at + Sum(at + 1, count - 1) : 0; }\nvoid f(void)\n{\n    Print(\"%d;\"\n"
+         "          \" %s\",\n          Sum((*text)->str, 5), (const char*)((*text)->str));\n}\n", ":6: Print needs %H"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\n/* int number, or\n %zu */ void f(long long a) { Print(\"%-5.1f%% int number %lld\", number * .5, a); } // Print(\"%n\")\n", nullptr, true},
     };
     const TempRoot root;
