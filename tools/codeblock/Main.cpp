@@ -122,7 +122,7 @@ struct CFunction {
 constexpr int16_t kCategoryOfC = 48;
 constexpr CFunction kCFunctions[] = {
     {"memcpy", 0}, {"memmove", 1}, {"memset", 2}, {"sqrt", 3}, {"log", 6}, {"log10", 9}, {"pow", 12}, {"fmod", 15}, {"atan2", 16},
-    {"sin", 17}, {"cos", 20}, {"__floatdidf", 23}, {"__floatundidf", 24}, {"__fixdfdi", 28}, {"__fixunsdfdi", 32}, {"floor", 33},
+    {"sin", 17}, {"cos", 20}, {"__floatdidf", 23}, {"__floatundidf", 24}, {"floor", 33},
     {"ceil", 36}, {"rint", 39}, {"exp", 67}, {"__floatdisf", 83}, {"__floatundisf", 84},
 };
 
@@ -194,7 +194,7 @@ std::string Explain(const MissingFunction& missing, const char* source)
 {
     const int line = LineWithCall(source, missing.name);
     return line ? std::string(source) + ":" + std::to_string(line) + ": there is no function " + missing.name + ". docs/units.md lists what there is instead of the C library" :
-                  std::string(source) + ": the function " + missing.name + " is missing, which the unit's description names";
+                  std::string(source) + ": there is no function " + missing.name + ", which this code or the unit's description needs";
 }
 
 }  // namespace

@@ -140,14 +140,14 @@
 // kept value to both functions; they copy the value.
 //
 // To call an outside function, return "Call_Turn(90, 1.5, Next)". The function must return an I32, which Next reads as Turn_result.
-// Turn_error is an error code, or 0. Texts and arrays are passed without a copy.
+// Turn_error is an error code, or 0. Each clump has its own. Texts and arrays are passed without a copy.
 //
 // A reference such as Gauge is a number. Pass it to "CallUnit(Gauge, TERMINALS(&level), Next)" (see References.h) and to routines of the
 // engine.
 //
 // A shared variable is a number or a Boolean. Read_Level() returns its value and Write_Level(5) sets it. Level_error is the error code of
 // the last of these calls, or 0. "return Watch_Flow(500, Next);" waits up to 500 ms for a new value of a variable on the network; only one
-// clump of the unit may do so. Reading an empty FIFO gives 0.
+// clump of the unit may do so. Reading an empty FIFO gives 0. Writing to a full one has no effect, and gives error 115.
 //
 // A unit that belongs to the library of a class and has an input of that class is a method. The class of the input's value decides which
 // class's method runs.

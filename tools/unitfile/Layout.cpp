@@ -8,12 +8,13 @@
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include "types/kinds/texts/TDPath.h"
+#include "unitfile/Sizes.h"
 #include "unitfile/VariableRecords.h"
 #include <algorithm>
 
 // Sizes of the engine's records, and entry flags of its type maps.
 constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64;
-constexpr int32_t kOutsideCallSize = 48, kReferenceSize = 12, kVariableRecordSize = 44, kSignalsSize = 40, kClumpStateSize = 40, kMeasuredSize = 32;
+constexpr int32_t kReferenceSize = 12, kMeasuredSize = 32;
 enum {
     kPlain = 0, kSavedWhole = 1, kOperateData = 4, kAllValues = 0x10, kPanelValue = 0x20, kTransferValue = 0x40,
     kGivesMemoryBack = 0x80, kEventStructure = 0x100, kLacksFirst = 0x200,
@@ -165,7 +166,9 @@ static const TDR& FunctionPlaceTD()
     return StaticTD(holder, [] { return TDRCluster(TDWCluster(nullptr) << GetiL() << GetiL() << GetStringTD() << GetStringTD() << GetStringTD()); });
 }
 
-// Returns the type of a call's record. Some compilers describe the path in it, so that the data space owns that.
+int32_t OutsideCallSize(const OutsideFunction& function) { return kOutsideCallSize + 8 * int32_t(function.takes.size()); }
+
+// Returns the type of a function's record. Some compilers describe the path in it, so that the data space owns that.
 static TDR OutsideCallRecord(int32_t size, bool ownsPath)
 {
     constexpr int32_t kWordsBeforePath = 6, kWords = 8;
@@ -185,7 +188,8 @@ void UnitLayout::AddLinks()
         m_references = Add(Room(kReferenceSize * m_unit.references.size()), kPlain);
     for (const OutsideFunction& function : m_unit.functions) {
         m_functions.push_back(Add(FunctionPlaceTD(), kSavedWhole));
-        Add(OutsideCallRecord(kOutsideCallSize + 8 * int32_t(function.takes.size()), m_unit.hasNumbers), kPlain);
+        const int32_t clumps = std::max<int32_t>(m_unit.clumps.size(), 1);
+        Add(OutsideCallRecord(kOutsideFunctionSize + clumps * OutsideCallSize(function), m_unit.hasNumbers), kPlain);
     }
 }
 

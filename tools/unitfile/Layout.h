@@ -50,7 +50,7 @@ struct VariablePlace {
 struct FunctionPlace {
     // Read by the linker: the place of the record, and the helper functions.
     int32_t place;
-    int32_t record;  // a struct OutsideCall; filled by the linker
+    int32_t record;  // a struct OutsideFunction; filled by the linker
 };
 
 struct ReferencePlace {
@@ -58,6 +58,8 @@ struct ReferencePlace {
     int32_t number;     // number of the reference, valid while the unit is ready to run
     int32_t call;       // filled by the linker for references that are called
 };
+
+int32_t OutsideCallSize(const OutsideFunction& function);  // of the record that each clump has for its calls
 
 class UnitLayout {
 public:

@@ -13,9 +13,13 @@ static std::string ValueAccess(const UsedGlobal& global, uint32_t i, int32_t pla
            "static inline int Write_" + name + "(" + type + "* from) { return WriteJQGlobal(" + where + ", from, gElement, 0); }\n";
 }
 
-static std::string FunctionAccess(const OutsideFunction& function, int32_t record)
+// `number` counts the lines "call" and "function": see OwnCallRecord.
+static std::string FunctionAccess(const OutsideFunction& function, int32_t record, uint32_t number)
 {
-    const std::string &name = function.name, place = std::to_string(record);
+    const std::string &name = function.name, place = std::to_string(record), size = std::to_string(OutsideCallSize(function));
+    const auto callOf = [&](const std::string& clump) {
+        return "OutsideCallAt(gDataSpace, (struct OutsidePlace){" + place + ", " + size + "}, " + clump + "(" + std::to_string(number) + "))";
+    };
     std::string types, params, stored, passed;
     for (uint32_t i = 0; i < function.takes.size(); i++) {
         const std::string &type = function.takes[i].cType, param = "value" + std::to_string(i), slot = "*(" + type + "*)(call->values + " + std::to_string(8 * i) + ")";
@@ -25,11 +29,12 @@ static std::string FunctionAccess(const OutsideFunction& function, int32_t recor
         passed += (i ? ", " : "") + slot;
     }
     return "\n/* \"return Call_" + name + "(..., Next);\" calls " + function.function + " of " + function.library + ", then Next. */\n" +
-           "static int Enter_" + name + "(struct DSHeader* dataSpace)\n{\n    struct OutsideCall* call = (struct OutsideCall*)((char*)dataSpace + " + place + ");\n" +
+           "static int Enter_" + name + "(struct OutsideCall* call)\n{\n" +
            "    call->result = ((int (*)(" + (types.empty() ? "void" : types) + "))call->function)(" + passed + ");\n    return 0;\n}\n" +
            "static inline MUST_BE_RETURNED ResumePoint Call_" + name + "(" + params + "ResumePoint (*next)(struct QElement*))\n{\n" +
-           "    struct OutsideCall* call = (struct OutsideCall*)UNIT_AT(" + place + ");\n" + stored + "    return EnterLibrary(call, Enter_" + name + ", next);\n}\n" +
-           "#define " + name + "_result (*ResultOfOutsideCall(" + place + "))\n#define " + name + "_error (*ErrorOfOutsideCall(" + place + "))\n";
+           "    struct OutsideCall* call = " + callOf("OwnCallRecord") + ";\n" + stored + "    return EnterLibrary(" + place + ", call, Enter_" + name + ", next);\n}\n" +
+           "#define " + name + "_result (*ResultOfOutsideCall(" + callOf("CallRecordOf") + "))\n" +
+           "#define " + name + "_error (*ErrorOfOutsideCall(" + callOf("CallRecordOf") + "))\n";
 }
 
 std::string LinkAccess(const UnitDescription& unit, const UnitLayout& layout)
@@ -39,13 +44,13 @@ std::string LinkAccess(const UnitDescription& unit, const UnitLayout& layout)
         for (uint32_t value = 0; value < unit.globals[i].values.size(); value++)
             text += ValueAccess(unit.globals[i], value, layout.Global(i));
     for (uint32_t i = 0; i < unit.functions.size(); i++) {
-        text += FunctionAccess(unit.functions[i], layout.Function(i).record);
-        functions += std::to_string(layout.Function(i).record) + ", ";
+        text += FunctionAccess(unit.functions[i], layout.Function(i).record, unit.calls.size() + i);
+        functions += "{" + std::to_string(layout.Function(i).record) + ", " + std::to_string(OutsideCallSize(unit.functions[i])) + "}, ";
     }
     for (uint32_t i = 0; i < unit.references.size(); i++) {
         const StaticReference& reference = unit.references[i];
         text += "#define " + reference.name + " (*(unsigned*)UNIT_AT(" + std::to_string(layout.Reference(i).number) + "))\n";
         references += "{" + std::to_string(layout.Reference(i).dataSpace) + ", " + (reference.calls ? "kStaticReferenceCalls" : "0") + "}, ";
     }
-    return text + "static const int kFunctions[] = {" + functions + "};\nstatic const struct StaticReference kReferences[] = {" + references + "};\nUNIT_LINKS(kFunctions, kReferences)\n";
+    return text + "static const struct OutsidePlace kFunctions[] = {" + functions + "};\nstatic const struct StaticReference kReferences[] = {" + references + "};\nUNIT_LINKS(kFunctions, kReferences)\n";
 }

@@ -13,6 +13,7 @@
 #include "exec/DivisionByZero.h"
 #include "exec/dataspace/DSHeader.h"
 #include "unitfile/Routines.h"
+#include "unitfile/Sizes.h"
 
 #define UNIT_AT(offset) ((char*)gDataSpace + (offset))
 

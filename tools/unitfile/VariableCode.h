@@ -15,6 +15,7 @@ struct UnitVariable {
     unsigned fifos[2];   /* only for variables whose nodes transfer values through FIFOs */
 };
 enum { kPlainVariable, kChannelVariable, kFifoVariable, kNetworkFifoVariable };
+_Static_assert(sizeof(struct UnitVariable) == kVariableRecordSize, "see Sizes.h");
 struct VariablePlace { int record; unsigned type; int kind; };
 
 #define VARIABLE_AT(place) ((struct UnitVariable*)UNIT_AT(place))
@@ -85,14 +86,17 @@ static inline void ReadVariable(struct UnitVariable* variable, unsigned type, vo
 
 static inline void WriteVariable(struct UnitVariable* variable, unsigned type, const void* value, int size)
 {
+    enum { kIsFull = 115 };
     int status;
-    unsigned char flag = 0;
+    unsigned char flag = 0, isFull = 0;
     if (variable->data)
         CopyVariable(variable, variable->data, value, size);
     else if (variable->kind >= kFifoVariable)
-        variable->error = variable->fifos[1] ? RTFIFOWrite(&variable->fifos[1], value, 0, &flag, 0, 0, 0) : variable->error;
+        variable->error = variable->fifos[1] ? RTFIFOWrite(&variable->fifos[1], value, 0, &isFull, 0, 0, 0) : variable->error;
     else
         variable->error = SharedVariableProcsWrite(gDataSpace, type, variable->access[1], value, &status, &flag);
+    if (isFull && !variable->error)
+        variable->error = kIsFull;
 }
 
 /* Waits for a new value. The engine creates the waiter for the first clump that calls this. */

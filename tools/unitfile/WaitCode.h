@@ -24,6 +24,7 @@ struct UnitSignals {
     void* callRecord;
     struct QElement* ending;  /* the clump that ends the run; null if none has begun to */
     int needsTimerOnlyToEnd;  /* for the clump that ends the run */
+    int isStarting;           /* whether a clump is being started */
     void (*disposeQueueWaits)(struct ClumpState*);  /* null if no clump has a wait of its own for queues */
     struct ClumpState {
         ResumePoint (*next)(struct QElement*);  /* function with which the clump continues after its wait; null if it isn't waiting */
@@ -38,6 +39,7 @@ struct UnitSignals {
         int networkError : 31, referenceError;  /* results of the last calls; see NetworkError and ReferenceError */
     } clumps[];  /* the last one is for code that doesn't run in a clump */
 };
+_Static_assert(sizeof(struct UnitSignals) == kSignalsSize && sizeof(struct ClumpState) == kClumpStateSize, "see Sizes.h");
 static struct UnitSignals* SignalsOf(struct DSHeader* dataSpace);
 
 static inline struct ClumpState* OwnClumpState(void) { return &SignalsOf(gDataSpace)->clumps[ClumpNumber()]; }
@@ -272,20 +274,26 @@ static inline int IsClumpBusy(struct QElement* clump)
 
 /* Starts a clump, from anywhere in the code. It may also start itself as the last thing that it does. A clump
    that has ended seems to run until its thread goes on, which takes long on a busy machine. So this waits
-   before it takes the clump for one that computes. */
+   before it takes the clump for one that computes. Only one at a time looks whether a clump is idle and starts it: others
+   would find it idle, too. */
 static __attribute__((noinline, unused)) void StartClump(int number, const char* name, ResumePoint (*run)(struct QElement*))
 {
     enum { kLongestEnd = 10000 };
     struct QElement* clump = &gDataSpace->clumps[number];
+    struct UnitSignals* signals = SignalsOf(gDataSpace);
     const unsigned begun = MilliSecs();
     while (clump != gElement && IsClumpRunning(clump) && MilliSecs() - begun < kLongestEnd) {  /* it may have signalled its end */
     }
-    if ((clump != gElement ? IsClumpBusy(clump) : IsClumpDue(clump)) || SignalsOf(gDataSpace)->clumps[number].next) {
-        Print("Start_%s() did nothing: %s still runs", name, name);
-        return;
+    while (__atomic_exchange_n(&signals->isStarting, 1, __ATOMIC_ACQUIRE)) {
     }
-    clump->resumePoint = run;
-    CondSchedClmp(clump, -1, 1, 0, gElement);
+    const int isBusy = (clump != gElement ? IsClumpBusy(clump) : IsClumpDue(clump)) || signals->clumps[number].next;
+    if (!isBusy) {
+        clump->resumePoint = run;
+        CondSchedClmp(clump, -1, 1, 0, gElement);
+    }
+    __atomic_store_n(&signals->isStarting, 0, __ATOMIC_RELEASE);
+    if (isBusy)
+        Print("Start_%s() did nothing: %s still runs", name, name);
 }
 
 static inline void DisposeQueueWaits(struct UnitSignals* signals, unsigned clumpCount)

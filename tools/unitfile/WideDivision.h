@@ -1,5 +1,5 @@
-/* Division of 64-bit integers, for a processor that has no instruction for it. The compiler calls these
-   functions by fixed names. The tool compile-code adds this file to code that needs it. */
+/* Division of 64-bit integers, and real numbers that become such, for a processor that has no instructions for it. The
+   compiler calls these functions by fixed names. The tool compile-code adds this file to code that needs it. */
 #pragma once
 
 static unsigned long long DivideWide(unsigned long long dividend, unsigned long long divisor, unsigned long long* rest)
@@ -40,3 +40,19 @@ long long __moddi3(long long dividend, long long divisor)
     const unsigned long long rest = __umoddi3(WideAmount(dividend), WideAmount(divisor));
     return dividend < 0 ? 0ULL - rest : rest;
 }
+
+/* Cuts off the fraction, as C does; the engine's own routines round. A number that doesn't fit becomes the nearest that
+   does. Each half is converted by itself, because a conversion to 64 bits would call these functions. */
+unsigned long long __fixunsdfdi(double number)
+{
+    const unsigned high = number * 0x1p-32;
+    return number < 0 ? 0 : (unsigned long long)high << 32 | (unsigned)(number - high * 0x1p32);
+}
+long long __fixdfdi(double number)
+{
+    const unsigned long long amount = __fixunsdfdi(__builtin_fabs(number)), most = (1ULL << 63) - (number > 0);
+    const unsigned long long cut = amount < most ? amount : most;
+    return number < 0 ? 0ULL - cut : cut;
+}
+unsigned long long __fixunssfdi(float number) { return __fixunsdfdi(number); }
+long long __fixsfdi(float number) { return __fixdfdi(number); }

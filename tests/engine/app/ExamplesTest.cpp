@@ -269,6 +269,8 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%.3d\", 5); }\n", ":2: Print doesn't know %.3d"},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%d %H %s\", 5, text, text); }\n", ":2:22: warning: format '%s' expects", true},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%-8H\", number); }\n", ":2:22: warning: format '%H' expects", true},
+        {"#include \"mine.h\"\nint f(void)\n{\n    char last = -1;\n    return last == -1;\n}\n", ":5:17: warning: comparison is always false: a char has no sign here", true},
+        {"#include \"mine.h\"\nint f(unsigned char level, unsigned left) { return level >= 0 && level <= 100 && left >= 0; }\n", nullptr, true},
         {"#include \"beside.h\"\n#include \"mine.h\"\n#warning of something else\nvoid f(void) { Print(\"%s\", text); }\n", ":4:22: warning: format '%s' expects", true},
         {"#include \"mine.h\"\nstatic int Sum(const char* at, int count) { return count ? *at + Sum(at + 1, count - 1) : 0; }\nvoid f(void)\n{\n"
          "    Print(\"%s %x\", \"the sum is\", Sum((*text)->str, 5));\n    Print(\"%s %c, %.3s\", \"begins with\", *(*text)->str, (*text)->str);\n}\n", nullptr, true},
@@ -329,4 +331,10 @@ TEST(UnitCode, IsExplained)
     Program codeblock((std::string(gBuildFolder) + "/codeblock").c_str(), (made + "/mine.o").c_str(), (made + "/mine.code").c_str(), source.c_str());
     EXPECT_TRUE(codeblock.WaitFor(source + ":5: there is no function strlen")) << codeblock.Seen();
     EXPECT_EQ(codeblock.End(), 1);
+    // So do some of the compiler's own, under another name.
+    std::ofstream(source) << "#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    number = __builtin_popcount(number);\n    return RunIsDone();\n}\n";
+    ASSERT_EQ(HostCommand(compile).EndByItself(), 0);
+    Program other((std::string(gBuildFolder) + "/codeblock").c_str(), (made + "/mine.o").c_str(), (made + "/mine.code").c_str(), source.c_str());
+    EXPECT_TRUE(other.WaitFor(source + ": there is no function __popcountsi2, which this code or the unit's description needs")) << other.Seen();
+    EXPECT_EQ(other.End(), 1);
 }

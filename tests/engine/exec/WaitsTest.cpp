@@ -7,6 +7,7 @@
 #include "net/NConn.h"
 #include "support/EngineThread.h"
 #include "support/LeakCheck.h"
+#include "support/SilentObserver.h"
 #include "text/strings/StringUtils.h"
 #include <atomic>
 #include <sys/socket.h>
@@ -135,6 +136,33 @@ TEST_F(Waits, AClumpThatIsStartedAgainBeginsAnew)
         EXPECT_EQ(Get(unit, kBegun), 3);
         EXPECT_EQ(Get(unit, kEnded), 3);
     }
+}
+
+TEST_F(Waits, AClumpThatTwoOthersStartAtOnceIsQueuedOnce)
+{
+    // Holds up each start for a moment, so that the other clump looks meanwhile.
+    struct SlowStarts : SilentObserver {
+        explicit SlowStarts(const QElement* clump) : started(clump) {}
+        void EnqueuedElement(QElement* clump) override
+        {
+            if (clump != started)
+                return;
+            starts++;
+            twice += ++current > 1;
+            for (int32_t tries = 0; tries < 50 && current < 2; tries++)
+                ThSleep(1);
+            --current;
+        }
+        const QElement* const started;
+        std::atomic<int32_t> current = 0, starts = 0, twice = 0;
+    };
+    Gexon* const unit = Load("alerts.kq");
+    SlowStarts observer(&unit->m_execution.dataBlock->Header()->clumps[2]);
+    ASSERT_EQ(ExecObserverDispatcher::GetInstance()->AttachObserver(&observer), kNoErr);
+    RunToEnd(unit);
+    EXPECT_EQ(ExecObserverDispatcher::GetInstance()->DetachObserver(&observer), kNoErr);
+    EXPECT_GT(observer.starts, 0);
+    EXPECT_EQ(observer.twice, 0);
 }
 
 TEST_F(Waits, ARunningProgramSeesWhatIsSetOnItsPanel)

@@ -236,6 +236,20 @@ TEST_F(LinkedPrograms, CallOneLibraryAtManyPlaces)
     EXPECT_FALSE(IsInMemory("rig.out"));
 }
 
+TEST_F(LinkedPrograms, GetTheirOwnAnswersFromOneFunction)
+{
+    enum { kRounds, kWrong, kAnswer };
+    std::filesystem::copy_file(TEST_MODULES "/rig.out", RootFolder() + "/c/rig.out");
+    Gexon* const program = Load("polls.kq");
+    ASSERT_FALSE(program->IsBad()) << Lines();
+    for (int32_t run = 0; run < 2; run++) {
+        RunToEnd(program);
+        EXPECT_EQ(Get(program, kWrong), 0) << "of " << 2 * Get(program, kRounds);
+        EXPECT_EQ(std::abs(Get(program, kAnswer)), Get(program, kRounds)) << "a clump that hasn't called must find another's answer";
+    }
+    RemoveUnit(program);
+}
+
 TEST_F(LinkedPrograms, HaveSharedVariablesOfTheirOwn)
 {
     Gexon *const first = Load("stores.kq"), *const second = Load("stores.kq", "stores2.kq");

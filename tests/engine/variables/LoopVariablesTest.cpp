@@ -8,7 +8,7 @@ namespace {
 
 class LoopVariables : public RunningEngine {
 protected:
-    enum Terminal : int32_t { kNumber, kLast, kFirst, kRate, kCellError, kBufferError, kRateError, kFar, kFarError };
+    enum Terminal : int32_t { kNumber, kLast, kFirst, kRate, kCellError, kBufferError, kRateError, kFar, kFarError, kSource, kFullError };
 };
 
 TEST_F(LoopVariables, PassValuesOn)
@@ -22,6 +22,7 @@ TEST_F(LoopVariables, PassValuesOn)
         RunToEnd(unit);
         for (const Terminal error : {kCellError, kBufferError, kRateError, kFarError})
             EXPECT_EQ(Get(unit, error), kNoErr) << error << Lines();
+        EXPECT_EQ(Get(unit, kFullError), kBufferFullErr);
         EXPECT_EQ(Get<double>(unit, kLast), number);
         EXPECT_EQ(Get<double>(unit, kFirst), number);  // the run before has left nothing there
         EXPECT_EQ(Get<double>(unit, kRate), 1.5);  // the network keeps it for the second run

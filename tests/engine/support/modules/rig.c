@@ -1,4 +1,5 @@
 /* A library that turns a rig. The rig has to be taken before, and is given back afterwards. Calls may wait until the program is stopped. */
+#include <sched.h>
 #include <unistd.h>
 
 struct Rig {
@@ -27,6 +28,15 @@ int rig_show(struct Rig* watcher)
     return 1;
 }
 int rig_turn(int degrees, double factor) { return seen->taken > seen->given ? (int)(degrees * factor) : -1; }
+/* Answers two callers at a time. */
+int rig_ask(int number)
+{
+    static int asked;
+    const int expected = (__atomic_fetch_add(&asked, 1, __ATOMIC_SEQ_CST) | 1) + 1;
+    while (__atomic_load_n(&asked, __ATOMIC_SEQ_CST) < expected)
+        sched_yield();
+    return number;
+}
 int rig_wait(void)
 {
     seen->isWaiting = 1;

@@ -24,6 +24,11 @@ ResumePoint Pass(struct QElement* element)
     Write_Buffer(Get_number() + 1);
     Set_first(Read_Buffer());
     Set_bufferError(Buffer_error);
+    for (int held = 1; held < 4; held++)
+        Write_Buffer(held);
+    if (!Buffer_error)
+        Write_Buffer(Get_number());
+    Set_fullError(Buffer_error);
     SetText(&place, "");
     SharedVariableRTSharedGenErrorString(RECORD_OF(Rate)->access[0], &place);
     Set_source(place);

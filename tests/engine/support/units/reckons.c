@@ -125,11 +125,26 @@ static void UseValues(void)
     CHECK(re == 3 && Is(im, 2 * HALF_PI) && !RT_ROUTINE(48, 49)(&re, &im) && Is(re, -3) && im < 1e-15);
 }
 
+/* C cuts off fractions, unlike the engine's routines. `real` is volatile, as the compiler would compute the result itself. */
+#define BECOMES(Real, Type, x, expected) CHECK(({ volatile Real real = x; (Type)real == (expected); }))
+
+static void UseConversions(void)
+{
+    const long long most = ~0ull >> 1, least = -most - 1;
+    BECOMES(double, long long, 2.7, 2);            BECOMES(double, long long, -2.7, -2);           BECOMES(double, long long, -0.9, 0);
+    BECOMES(double, long long, 4294967295.9, 4294967295ll); BECOMES(double, long long, -4294967296.5, -4294967296ll);
+    BECOMES(double, long long, 0x1.fffffffffffffp62, most - 1023); BECOMES(double, long long, -0x1p63, least);
+    BECOMES(double, long long, 1e30, most);        BECOMES(double, long long, -1e30, least);       BECOMES(double, unsigned long long, 1e30, ~0ull);
+    BECOMES(double, unsigned long long, 2.7, 2);   BECOMES(double, unsigned long long, -0.9, 0);   BECOMES(double, unsigned long long, 0x1.8p63, 3ull << 62);
+    BECOMES(float, long long, -1234.75f, -1234);   BECOMES(float, unsigned long long, 0x1p40f, 1ull << 40);
+}
+
 ResumePoint Main(struct QElement* element)
 {
     UseRealNumbers();
     UseComplexNumbers();
     UseWholeNumbers();
     UseValues();
+    UseConversions();
     return ChecksAreDone();
 }

@@ -1,0 +1,37 @@
+#include "polls.h"
+
+ResumePoint Last(struct QElement* element)
+{
+    Set_wrong(errors);
+    Set_answer(Ask_result);
+    return RunIsDone();
+}
+static ResumePoint End(void)
+{
+    if (!__atomic_sub_fetch(&running, 1, __ATOMIC_ACQ_REL))
+        Start_Last();
+    return 0;
+}
+static void Check(int isRight) { __atomic_add_fetch(&errors, !isRight, __ATOMIC_RELAXED); }
+
+static ResumePoint Mine(struct QElement* element)
+{
+    Check(Ask_result == mine && !Ask_error);
+    return mine++ < Get_rounds() ? Call_Ask(mine, Mine) : End();
+}
+static ResumePoint Theirs(struct QElement* element)
+{
+    Check(Ask_result == theirs && !Ask_error);
+    return theirs-- > -Get_rounds() ? Call_Ask(theirs, Theirs) : End();
+}
+
+ResumePoint Other(struct QElement* element) { return Call_Ask(theirs, Theirs); }
+ResumePoint Main(struct QElement* element)
+{
+    errors = 0;
+    mine = 1;
+    theirs = -1;
+    running = 2;
+    Start_Other();
+    return Call_Ask(mine, Mine);
+}
