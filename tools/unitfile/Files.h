@@ -128,14 +128,18 @@ static inline int ReplaceText(struct PathRef* path, const void* text, int type, 
 
 /* Clumps write to a file one after the other, also those of different programs: otherwise they would write at the same
    place. While one writes, there is a queue with the file's name, and the clump that created it has its turn. The queue
-   belongs to no clump, because other applications wouldn't find it by its name. */
+   belongs to no clump, because other applications wouldn't find it by its name. Others look once a millisecond, and leave an
+   element there. Then the clump pauses after its turn: one that writes again at once would keep them waiting for seconds. */
 static __attribute__((noinline, unused)) int WriteInTurn(struct PathRef* path, int operation, const void* text, int type, int typeOfPath)
 {
     struct LStr** name = 0;
-    unsigned char hasTurn = 0;
+    struct PathRef* element = 0;
+    unsigned char hasTurn = 0, isFull = 0;
     unsigned turn = 0;
+    int waiting = 0;
     int error = FPathToDSString(path, &name);
     while (!error && !(error = QueueObtain(0, &name, gDataSpace->typeMap, typeOfPath, 1, &hasTurn, &turn, 1, 0)) && !hasTurn) {
+        QueueLossyEnqueue(0, turn, &element, &isFull, 0);
         QueueRelease1(0, turn, 0, 0, 0, -1, 0, 0);
         RealWait(0, MilliSecs() + 1, MilliSecs(), 0);
     }
@@ -143,7 +147,10 @@ static __attribute__((noinline, unused)) int WriteInTurn(struct PathRef* path, i
     if (error)
         return error;
     error = operation == kOpenOrCreateFile ? WriteTextAs(path, operation, text, type) : ReplaceText(path, text, type, typeOfPath);
+    QueueStatus(0, turn, 0, 0, 0, &waiting, 0, 0, -1, 0, 0, 0);
     QueueRelease1(0, turn, 1, 0, 0, -1, 0, 0);  /* ends the queue also for clumps that look at it: they would keep it for each other */
+    if (waiting)
+        RealWait(0, MilliSecs() + 2, MilliSecs(), 0);
     return error;
 }
 #define AddValue(text, format, value) AddValueAs(text, format, PLACE_OF_ONE(value), TypeOf_##value)
