@@ -3,6 +3,7 @@
 #pragma once
 #include "core/threads/Lock.h"
 #include "core/threads/ThEvent.h"
+#include "core/times/Clock.h"
 #include <algorithm>
 #include <memory>
 #include <vector>
@@ -24,8 +25,8 @@ public:
     // doesn't answer may never end.
     void Await(const Key& key)
     {
-        constexpr int32_t kPatience = 1000;
-        for (int32_t ms = 0; ms < kPatience && Has(key); ms++)
+        constexpr uint32_t kPatienceMs = 1000;
+        for (const uint32_t begin = MilliSecs(); Has(key) && MilliSecs() - begin < kPatienceMs;)
             ThSleep(1);
     }
 

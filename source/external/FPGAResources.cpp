@@ -1,6 +1,6 @@
 #include "external/FPGAResources.h"
 #include "core/threads/Lock.h"
-#include "external/ExtCode.h"
+#include "external/ModuleEntries.h"
 
 using ResourceFunction = int32_t (*)(char* name);
 struct Library {
@@ -16,7 +16,7 @@ static Library GetLibrary()
     if (library.get)
         return library;
     ExtLib_t* file = nullptr;
-    if (LoadExternalLib("FqFpgaJq.dll", &file))
+    if (OpenModuleAnywhere("FqFpgaJq.dll", &file))
         return {};
     if (LoadExternalFunc("FqFpgaJq_GetResourceIndex", &file, reinterpret_cast<void**>(&library.get)))
         UnloadExternalLib(file);

@@ -1,18 +1,47 @@
 #include "external/ModuleEntries.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "diagnostics/DebugTools.h"
+#include "external/ExtCodeRules.h"
+#include <cerrno>
 #include <cstring>
+#include <set>
 #include <span>
+
+void ReportMissingModule(const std::string& file)
+{
+    static constinit Lock<"missing modules"> lock;
+    static std::set<std::string> reported;
+    {
+        const std::lock_guard hold(lock);
+        if (!reported.insert(file).second)
+            return;
+    }
+    TellUser("A program needs the module " + file + ", which is missing" + (IsBareFileName(file) ? ". Copy it to /c/fq-rt/system" : ""), kDWarn);
+}
+
+bool IsModuleMissing(MgErr err) { return err == kNotFoundErr && errnoGet() == 0x8000 + ENOENT; }
+
+static MgErr ReportIfMissing(const std::string& file, MgErr err)
+{
+    if (IsModuleMissing(err))
+        ReportMissingModule(file);
+    return err;
+}
 
 MgErr OpenModuleOfResDir(const char* bareName, ExtLib_t** library)
 {
     return CodeOf([&] {
-        const std::string file = bareName;
-        return LoadExternalLibFromResDir((file.find('.') == std::string::npos ? file + ".out" : file).c_str(), library);
+        std::string file = bareName;
+        file += file.find('.') == std::string::npos ? ".out" : "";
+        return ReportIfMissing(file, LoadExternalLibFromResDir(file.c_str(), library));
     });
 }
 
-MgErr OpenModuleAnywhere(const char* name, ExtLib_t** library) { return LoadExternalLib(name, library); }
+MgErr OpenModuleAnywhere(const char* name, ExtLib_t** library)
+{
+    return CodeOf([=] { return ReportIfMissing(name, LoadExternalLib(name, library)); });
+}
 
 static MgErr FindEntries(const char* module, const ModuleEntry* rows, size_t count, void* entries, ExtLib_t* library)
 {

@@ -25,11 +25,18 @@ struct ModuleEntry {
 
 // Finds and loads a module by name. Sets *library or returns an error.
 using ModuleOpener = MgErr (*)(const char* name, ExtLib_t** library);
+// The openers below are for modules that programs ask for. If there is no such file, they call ReportMissingModule.
 // Loads a module from the resource folder; the default opener. Adds ".out" to a name without an extension.
 [[nodiscard]] MgErr OpenModuleOfResDir(const char* bareName, ExtLib_t** library);
 // Like OpenModuleOfResDir, but also searches beside the application and in all other folders for libraries of
 // programs.
 [[nodiscard]] MgErr OpenModuleAnywhere(const char* name, ExtLib_t** library);
+// Names the file to the user, once. Call it for a module that the engine has tried to load on its own, when a
+// program needs it.
+void ReportMissingModule(const std::string& file);
+// Returns whether a module couldn't be loaded because there is no such file. Call right after LoadExternalLib, with
+// its result. For existing files the loader reports the reason.
+bool IsModuleMissing(MgErr err);
 
 // Loads a module and finds its routines, in this module only. Returns kResourceNotFoundErr if a needed
 // routine is missing. After a failure the module is unloaded.

@@ -68,7 +68,7 @@ static MgErr Bind(const char* binding, OCULSESN* session)
     const char* const getter = file + strlen(file) + 1;
     const char* const setter = getter + strlen(getter) + 1;
     ExtLib_t* driver = nullptr;
-    if (const MgErr err = LoadExternalLib(file, &driver))
+    if (const MgErr err = OpenModuleAnywhere(file, &driver))
         return err;
     session->setAttribute = FindAttributeFn(setter, driver);
     session->getAttribute = session->setAttribute ? FindAttributeFn(getter, driver) : nullptr;

@@ -704,8 +704,8 @@ MODULE_ID VxLoadLibraryFromPath(const char* pathOrName, int32_t)
     Loader loader;
     const MODULE_ID module = loader.Load(pathOrName, &reason);
     Report(pathOrName, loader, reason);
-    if (!reason.empty())
-        Fail(0x8000 + ENOEXEC);
+    if (!module)
+        Fail(0x8000 + (reason.empty() ? ENOENT : ENOEXEC));
     return module;
 }
 

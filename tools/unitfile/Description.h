@@ -26,7 +26,7 @@
 //
 //   clump  Main              a part of the code that the engine schedules by itself. The first clump starts the run
 //   once   Prepare           code that runs each time that the unit is made ready to run, before all its clumps. It ends in the same way
-//                            as a run
+//                            as a run. In a subroutine it must not wait, nor return itself until something happens: the engine can't stop it
 //   first  Table             "First_Table()" returns true only the first time that it is called after the unit was made ready. Use it for
 //                            values that are computed once
 //   reentrant                every place that calls the unit has its own instance

@@ -40,8 +40,8 @@ static inline int ReadFileAs(struct PathRef* path, int byLines, int convertsEnds
 
 /* WriteText(log, line) creates or replaces the file, and returns when the disk has the text. AppendText(log, line) adds to
    its end, and doesn't wait for the disk: FlushFile(log) does. If either fails to write, the file is unchanged. */
-#define WriteText(path, text) ReplaceText(path, &(text), TypeOf_##text, kTypeOfPath)
-#define AppendText(path, text) WriteTextAs(path, kOpenOrCreateFile, &(text), TypeOf_##text)
+#define WriteText(path, text) WriteInTurn(path, kReplaceOrCreateFile, &(text), TypeOf_##text, kTypeOfPath)
+#define AppendText(path, text) WriteInTurn(path, kOpenOrCreateFile, &(text), TypeOf_##text, kTypeOfPath)
 static inline int WriteTextAs(struct PathRef* path, int operation, const void* text, int type)
 {
     DSTM* types = gDataSpace->typeMap;
@@ -123,6 +123,27 @@ static inline int ReplaceText(struct PathRef* path, const void* text, int type, 
     }
     DSDisposeHandle(name);
     FreeValue(typeOfPath, &made, sizeof made);
+    return error;
+}
+
+/* Clumps write to a file one after the other, also those of different programs: otherwise they would write at the same
+   place. While one writes, there is a queue with the file's name, and the clump that created it has its turn. The queue
+   belongs to no clump, because other applications wouldn't find it by its name. */
+static __attribute__((noinline, unused)) int WriteInTurn(struct PathRef* path, int operation, const void* text, int type, int typeOfPath)
+{
+    struct LStr** name = 0;
+    unsigned char hasTurn = 0;
+    unsigned turn = 0;
+    int error = FPathToDSString(path, &name);
+    while (!error && !(error = QueueObtain(0, &name, gDataSpace->typeMap, typeOfPath, 1, &hasTurn, &turn, 1, 0)) && !hasTurn) {
+        QueueRelease1(0, turn, 0, 0, 0, -1, 0, 0);
+        RealWait(0, MilliSecs() + 1, MilliSecs(), 0);
+    }
+    DSDisposeHandle(name);
+    if (error)
+        return error;
+    error = operation == kOpenOrCreateFile ? WriteTextAs(path, operation, text, type) : ReplaceText(path, text, type, typeOfPath);
+    QueueRelease1(0, turn, 1, 0, 0, -1, 0, 0);  /* ends the queue also for clumps that look at it: they would keep it for each other */
     return error;
 }
 #define AddValue(text, format, value) AddValueAs(text, format, PLACE_OF_ONE(value), TypeOf_##value)

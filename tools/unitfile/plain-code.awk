@@ -1,6 +1,12 @@
 # Functions that compile-code gives to check-formats, check-returns and check-values. They take the lines of a file in turn.
 
-function WithoutComments(line,    kept, at) {
+# Lines that "#if 0" leaves out are empty.
+function WithoutComments(line) {
+    line = CutComments(line)
+    return IsLeftOut(line) ? "" : line
+}
+
+function CutComments(line,    kept, at) {
     while (line != "") {
         if (inComment) {
             at = index(line, "*/")
@@ -24,9 +30,24 @@ function WithoutComments(line,    kept, at) {
     return kept
 }
 
-# Returns the line without comments, and with empty texts.
-function WithoutTexts(line) {
-    line = WithoutComments(line)
-    gsub(/"([^"\\]|\\.)*"|'([^'\\]|\\.)*'/, "\"\"", line)
-    return line
+# `ifs` counts the #ifs around the line, and `leftOut` is the number of the "#if 0" among them.
+function IsLeftOut(line) {
+    if (!sub(/^[ \t]*#[ \t]*/, "", line))
+        return leftOut
+    if (line ~ /^if/) {
+        ifs++
+        if (!leftOut && line ~ /^if[ \t]+0[ \t\r]*$/)
+            leftOut = ifs
+    } else if (line ~ /^e(l|nd)/ && leftOut == ifs)
+        leftOut = 0
+    if (line ~ /^end/)
+        ifs--
+    return 0
 }
+
+function WithEmptyTexts(code) {
+    gsub(/"([^"\\]|\\.)*"|'([^'\\]|\\.)*'/, "\"\"", code)
+    return code
+}
+
+function WithoutTexts(line) { return WithEmptyTexts(WithoutComments(line)) }

@@ -38,10 +38,16 @@ static constexpr DevicePrograms kDevicePrograms = {.isStopped = IsCurrentClumpSt
 
 // -- Start and end
 
+// Called once a second for each program that was stopped long ago, so with several programs the next call may come at once.
 static void EndLongCalls()
 {
-    VisaEndCallsForResets();
-    EndWithoutSilentDevices();
+    constexpr uint32_t kAlmostASecond = 900;
+    static constinit ClockTime lastHelp = 0;
+    const ClockTime now = MilliSecs();
+    if (VisaEndCallsForResets())
+        lastHelp = now;
+    else if (now - lastHelp > kAlmostASecond)
+        EndWithoutSilentDevices();
 }
 
 MgErr StartInstruments()

@@ -1,7 +1,7 @@
 #include "instruments/visa/VisaLibrary.h"
 #include "core/JQExcept.h"
 #include "core/threads/ThEvent.h"
-#include "external/ExtCode.h"
+#include "external/ModuleEntries.h"
 #include "net/Errands.h"
 #include <algorithm>
 #include <iterator>
@@ -45,11 +45,12 @@ bool AwaitVisaElsewhere()
     return haveEnded(ErrandFor::kSearches) && haveEnded(ErrandFor::kDevices);
 }
 
-static MgErr LoadVisa()
+static MgErr LoadVisa(bool isNeeded)
 {
+    static constexpr char kLibrary[] = "visa32.out";
     if (gVLibHandle)
         return kNoErr;
-    if (const MgErr err = LoadExternalLib("visa32.out", &gVLibHandle))
+    if (const MgErr err = isNeeded ? OpenModuleAnywhere(kLibrary, &gVLibHandle) : LoadExternalLib(kLibrary, &gVLibHandle))
         return err;
     void** entry = reinterpret_cast<void**>(&gVisaLib);
     for (const char* name : kNames)
@@ -71,7 +72,7 @@ static int32_t OpenManager(std::atomic<uint32_t>* manager)
     return status;
 }
 
-int32_t VisaInitRM()
+int32_t VisaInitRM(bool isNeeded)
 {
     const VisaCallScope scope(kVisaServesAll);  // keeps the lock from being deleted
     if (!scope.IsLetIn())
@@ -79,12 +80,12 @@ int32_t VisaInitRM()
     const ThMutexHolder hold(gVisaRights);
     if (gDefaultRMSesn)
         return kNoErr;
-    return LoadVisa() ? int32_t(kVisaNoLibrary) : NoLibraryUnlessOpened(OpenManager(&gDefaultRMSesn));
+    return LoadVisa(isNeeded) ? int32_t(kVisaNoLibrary) : NoLibraryUnlessOpened(OpenManager(&gDefaultRMSesn));
 }
 
 int32_t VisaInitTagRM()
 {
-    if (const int32_t status = VisaNeedRM())
+    if (const int32_t status = VisaNeedRM(false))
         return status;
     const VisaCallScope scope(kVisaServesAll);
     if (!scope.IsLetIn())

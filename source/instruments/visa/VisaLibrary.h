@@ -21,13 +21,14 @@ extern std::atomic<uint32_t> gDefaultRMSesn;  // resource manager that opens ses
 extern std::atomic<uint32_t> gVISATagRMSesn;  // resource manager that finds names for controls
 extern ThMutex gFindRsrcRights;               // held while gDefaultRMSesn searches in a special mode
 
-// Loads the library and opens gDefaultRMSesn. Returns kVisaNoLibrary if that fails; the next call tries again.
-int32_t VisaInitRM();
-inline int32_t VisaNeedRM() { return gDefaultRMSesn.load(std::memory_order_acquire) ? int32_t(kNoErr) : VisaInitRM(); }
+// Loads the library and opens gDefaultRMSesn. Returns kVisaNoLibrary if that fails; the next call tries again. A missing library is
+// reported if a program needs it. Lists of names do without it.
+int32_t VisaInitRM(bool isNeeded = true);
+inline int32_t VisaNeedRM(bool isNeeded = true) { return gDefaultRMSesn.load(std::memory_order_acquire) ? int32_t(kNoErr) : VisaInitRM(isNeeded); }
 int32_t VisaInitTagRM();  // opens gVISATagRMSesn; returns the library's own status
 
-// Which calls of the library are still allowed. While the engine stops, programs run on for a while, and could reopen what has just
-// been closed.
+// Which calls of the library are still allowed. While the manager is being stopped, searches and outside code may still use it, and could
+// reopen what has just been closed.
 enum VisaCallers : int32_t { kVisaServesAll, kVisaOnlyCloses, kVisaOnlyItsEnd };
 void LetCallVisa(VisaCallers callers);
 

@@ -320,21 +320,33 @@ static bool TellThoseBeingReset(VisaSesnRecord* record)
     return true;
 }
 
-// Ends the calls of stopped programs. The sessions stay open, because other programs use them, too, with the settings made there.
-void VisaEndCallsForResets()
+// Tells whether there is a stopped program's call that hasn't been ended yet.
+static bool HasNewStop(const VisaSesnRecord& record)
 {
-    CloseElsewhere(DetachAllThat(IsHeldUp));
+    return std::ranges::any_of(record.waiting, [](const VisaWaitingClump& each) { return IsStoppedClump(each) && !each.wasTold; });
+}
+
+// The sessions stay open, because other programs use them, too, with the settings made there.
+bool VisaEndCallsForResets()
+{
+    LostSessions heldUp = DetachAllThat(IsHeldUp);
+    bool mayStillEnd = !heldUp.empty();
+    CloseElsewhere(std::move(heldUp));
     std::vector<VisaHold> waiting;
     {
         const ThMutexHolder hold(gRefObjMutex);
         for (int32_t i = 0, count = RefObjListCount(true); i < count; i++)
-            if (RefObject* const object = RefObjAt(i, true); HasVisaSession(*object) && TellThoseBeingReset(object->visaRecord)) {
+            if (RefObject* const object = RefObjAt(i, true); HasVisaSession(*object)) {
+                mayStillEnd = mayStillEnd || HasNewStop(*object->visaRecord);
+                if (!TellThoseBeingReset(object->visaRecord))
+                    continue;
                 waiting.push_back({object->visaRecord, object->visaRecord->session});
                 object->visaRecord->endsBegun++;
             }
     }
     for (const VisaHold& hold : waiting)
         CallVisaElsewhere([hold] { EndCalls(hold); });
+    return mayStillEnd;
 }
 
 // -- The manager
@@ -355,7 +367,6 @@ MgErr VisaMgrInit()
 
 void VisaMgrEndWaits()
 {
-    LetCallVisa(kVisaOnlyCloses);
     CloseElsewhere(DetachAllThat([](const VisaSesnRecord& record) { return !record.waiting.empty(); }));
 }
 
@@ -368,6 +379,7 @@ static void ForgetRecords()
 
 void VisaMgrUninit()
 {
+    LetCallVisa(kVisaOnlyCloses);
     CloseElsewhere(DetachAllThat([](const VisaSesnRecord&) { return true; }));
     (void)AwaitVisaElsewhere();
     IVIUninit();

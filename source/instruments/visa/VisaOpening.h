@@ -24,9 +24,10 @@ void VForgetCleanups(OrNull<RefObject*> refnum);  // the running program no long
 int32_t VisaGetStringAttr(uint32_t object, uint32_t attribute, LStrHandle* value);
 
 [[nodiscard]] MgErr VisaMgrInit();
-// Call when the engine is about to stop: ends waiting calls, and refuses new ones. Sessions can still be closed.
+// Call when the engine is about to stop: closes the sessions in which calls wait. Programs can still use instruments until they have ended.
 void VisaMgrEndWaits();
 void VisaMgrUninit();  // closes open sessions and releases IVI drivers. Call when no programs run any more
 // Ends the library calls of clumps that are being stopped, since those can't end before the library returns. If such clumps still wait at
 // the next call of this function, and no other clump uses their session, the session is closed. Other threads do the calls to the library.
-void VisaEndCallsForResets();
+// Returns true if a clump may end now that couldn't before. It needs a moment for that.
+bool VisaEndCallsForResets();

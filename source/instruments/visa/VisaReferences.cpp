@@ -61,7 +61,7 @@ MgErr VNewSesnCore(OrNull<LStrHandle> name, uint32_t session, RefObject** refnum
     if (!refnumInOut || (!*refnumInOut && !typeOrNone) || !session)
         return kArgErr;
     VisaSessionFacts facts;
-    if (!typeOrNone.IsIVIRef() && !VisaNeedRM())
+    if (!typeOrNone.IsIVIRef() && !VisaNeedRM(false))
         (void)VisaDescribe(session, &facts);  // if this fails, the session can still be used
     IVIDriverPtr driverBefore;
     VisaLostSession replaced;

@@ -42,6 +42,7 @@ constexpr KindCode
     kOwnerRef = MakeQuadChar("IVOV"),                   // to the unit whose file contains the refer
     kOwningLibraryRef = MakeQuadChar("KQLB"),
     kLibraryDataRef = MakeQuadChar("V2LD"),             // to a value stored in a library
+    kVariableRef = MakeQuadChar("KQVB"),                // to a shared variable
 
     // Of data spaces
     kDataSpaceRef = MakeQuadChar("DSLR"),               // base of the references of data spaces

@@ -1,6 +1,6 @@
 #include "objects/sessions/ImageLibrary.h"
 #include "core/JQExcept.h"
-#include "external/ExtCode.h"
+#include "external/ModuleEntries.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/descriptors/StaticTD.h"
 #include "types/core/variants/FlexData.h"
@@ -33,11 +33,19 @@ public:
     MgErr FlattenImage(const void* datum, std::string* bytes) override;
     MgErr UnFlattenImage(const void* bytes, int32_t size, void* datum) override
     {
-        return m_unflatten ? m_unflatten(datum, bytes, uint32_t(size)) : kNoImageLibraryErr;
+        return m_unflatten ? m_unflatten(datum, bytes, uint32_t(size)) : NoLibrary();
     }
 
 private:
+    MgErr NoLibrary() const
+    {
+        if (m_isMissing)
+            ReportMissingModule(kLibrary);
+        return kNoImageLibraryErr;
+    }
+
     ExtLib_t* m_library = nullptr;
+    bool m_isMissing = false;
     // Without a buffer, m_flatten only returns the size.
     MgErr (*m_flatten)(const void* image, void* buffer, uint32_t* size) = nullptr;
     MgErr (*m_unflatten)(void* image, const void* buffer, uint32_t size) = nullptr;
@@ -45,7 +53,11 @@ private:
 
 void VisionHelper::Load()
 {
-    if (m_library || LoadExternalLib(kLibrary, &m_library))
+    if (m_library)
+        return;
+    const MgErr err = LoadExternalLib(kLibrary, &m_library);
+    m_isMissing = IsModuleMissing(err);
+    if (err)
         return;
     m_flatten = reinterpret_cast<decltype(m_flatten)>(FindExternalFunc("Priv_FlattenImage", m_library));
     m_unflatten = reinterpret_cast<decltype(m_unflatten)>(FindExternalFunc("Priv_UnflattenImage", m_library));
@@ -63,7 +75,7 @@ void VisionHelper::Unload()
 MgErr VisionHelper::FlattenImage(const void* datum, std::string* bytes)
 {
     if (!m_flatten)
-        return kNoImageLibraryErr;
+        return NoLibrary();
     uint32_t size = 0;
     if (const MgErr err = m_flatten(datum, nullptr, &size))
         return err;

@@ -6,6 +6,7 @@
 #include "exec/systems/ESystem.h"
 #include "exec/systems/Shared.h"
 #include "external/ExtFuncName.h"
+#include "external/ModuleEntries.h"
 #include "external/OutsideCode.h"
 #include "text/strings/StringUtils.h"
 #include "units/KQReservation.h"
@@ -132,6 +133,8 @@ static MgErr Unload(ExtFuncRecord* record)
 static MgErr Load(ExtFuncRecord* record, const DynLibCallDesc& names, const PathRef& path)
 {
     MgErr err = LoadExternalLib(&path, &record->library);
+    if (IsModuleMissing(err))
+        ReportMissingModule(path.ToString(PathRef::kStringUnix));
     err = err ? err : FindRoutine(*record, names.function, &record->function);
     for (int32_t i = 0; i < kExtFuncCallbacks && !err; i++)
         err = FindRoutine(*record, names.callbacks[i], &record->callbacks[i]);

@@ -1,6 +1,6 @@
 #include "services/fifos/FifoLibrary.h"
 #include "core/DebugStream.h"
-#include "external/ExtCode.h"
+#include "external/ModuleEntries.h"
 #include <cstring>
 #include <iterator>
 
@@ -31,7 +31,7 @@ MgErr LoadFifoLibrary()
     if (gDllInst)
         return kNoErr;
     ExtLib_t* library = nullptr;
-    if (const MgErr err = LoadExternalLib("nbfifo.dll", &library))
+    if (const MgErr err = OpenModuleAnywhere("nbfifo.dll", &library))
         return err;
     void* found[std::size(kNames)];
     for (size_t i = 0; i < std::size(kNames); i++) {

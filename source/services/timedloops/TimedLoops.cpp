@@ -3,7 +3,7 @@
 #include "core/memory/MemoryManager.h"
 #include "core/threads/Lock.h"
 #include "exec/dataspace/DSHeader.h"
-#include "external/ExtCode.h"
+#include "external/ModuleEntries.h"
 #include "text/strings/StringUtils.h"
 #include "units/Gexon.h"
 #include <algorithm>
@@ -44,7 +44,7 @@ Routines gRoutines;
 
 static MgErr LoadLibrary()
 {
-    if (LoadExternalLibFromResDir("jqalarms.dll", &RTDLLHandle))
+    if (OpenModuleOfResDir("jqalarms.dll", &RTDLLHandle))
         return kTimedLoopsNotLoadedErr;
     auto** const routines = reinterpret_cast<void**>(&gRoutines);
     for (size_t i = 0; i < std::size(kRoutineNames); i++)

@@ -4,6 +4,7 @@
 #include "core/ProcArguments.h"
 #include "core/lists/CookieJar.h"
 #include "core/threads/ThEvent.h"
+#include "diagnostics/DebugTools.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/EContext.h"
 #include "external/LibraryFiles.h"
@@ -34,18 +35,42 @@ int32_t VantrelRefnumToFileId(uint32_t refnum)
     return file;
 }
 
-// Closes the file even if there are errors, since no program can close it any more.
-static void CloseForGood(uint32_t refnum)
+// Closes the file even if there are errors, since no program can close it any more. Returns the error if the file wasn't closed in order.
+static MgErr CloseForGood(uint32_t refnum)
 {
     MgErr err = VNTFileClose(refnum);
     if (err == kVntAdvancedErr)
         err = VNTAdvFileClose(refnum, nullptr, 0);
-    if (err)
-        (void)CallVantrel([=] {
-            const int32_t file = VantrelRefnumToFileId(refnum);
-            DisposeVantrelRefnum(refnum);
-            if (VantrelLibraryIsLoaded())
-                gVantrel.VntFileClose(file);
+    if (!err || !gVntCookieJar.IsACookie(refnum))  // it was closed; perhaps the module couldn't be unloaded
+        return kNoErr;
+    (void)CallVantrel([=] {
+        const int32_t file = VantrelRefnumToFileId(refnum);
+        DisposeVantrelRefnum(refnum);
+        if (VantrelLibraryIsLoaded())
+            gVantrel.VntFileClose(file);
+    });
+    return err;
+}
+
+static PathRef PathOfVantrelFile(VntFile file)
+{
+    VntText text;
+    gVantrel.VntGetFilePathA(text.Slot(), file);
+    return PathFromLibraries(text.Get());
+}
+
+// Closes a file that a program has left open. Errors go to the console, since no program gets them.
+static void CloseLeftOpen(uint32_t refnum)
+{
+    std::string name = "A measurement file";
+    (void)CallVantrel([&] {
+        const int32_t file = VantrelRefnumToFileId(refnum);
+        if (VantrelLibraryIsLoaded())
+            name = PathOfVantrelFile(file).ToString(PathRef::kStringDisplay);
+    });
+    if (const MgErr err = CloseForGood(refnum))
+        (void)CodeOf([&] {
+            TellUser(name + " was left open by its program and can't be closed, error " + std::to_string(err) + ". The last values may be missing", kDWarn);
         });
 }
 
@@ -64,7 +89,7 @@ static void VNTCleanUpCallback(void* refnum)
 {
     ++gAreBeingClosed;
     MakeSlowCall([refnum] {
-        CloseForGood(AsNumber(refnum));
+        CloseLeftOpen(AsNumber(refnum));
         --gAreBeingClosed;
     });
 }
@@ -148,7 +173,7 @@ MgErr VNTFileOpen(ConstPath path, OrNull<uint32_t*> refnum, int32_t operation, i
             CreateVantrelFileObject(file);
     });
     if (err && made)
-        CloseForGood(made);
+        (void)CloseForGood(made);  // the program gets the first error
     else if (!err && refnum)
         *refnum = made;
     return err;
@@ -194,9 +219,7 @@ MgErr VNTRefNumToPath(uint32_t refnum, OrNull<Path*> pathInOut)
         LoadVantrelLibrary();
         int32_t file = -1;
         OrThrow(gVntCookieJar.GetCookieInfo(refnum, &file));
-        VntText text;
-        gVantrel.VntGetFilePathA(text.Slot(), file);
-        OrThrow(PathFromLibraries(text.Get()).CopyToPath(pathInOut));
+        OrThrow(PathOfVantrelFile(file).CopyToPath(pathInOut));
     });
     if (err)
         *pathInOut = FNotAPath(*pathInOut);
@@ -240,7 +263,7 @@ void UninitVantrelSupport()
     CookieList left;  // files that weren't closed with their program, for lack of memory
     (void)gVntCookieJar.GetCookieList(left);
     for (int32_t i = 0; i < left.Count(); i++)
-        CloseForGood(left.At(i));
+        CloseLeftOpen(left.At(i));
     gVntCookieJar.Dispose();
     ThMutexDestroy(std::exchange(gVntMutex, nullptr));
 }

@@ -1,6 +1,6 @@
 #include "services/vantrel/VantrelLibrary.h"
 #include "config/Settings.h"
-#include "external/ExtCode.h"
+#include "external/ModuleEntries.h"
 #include "services/vantrel/CallFrame.h"
 #include <cstring>
 #include <iterator>
@@ -37,7 +37,7 @@ static bool FindRoutines(ExtLib_t* module)
 static void VantrelLibraryLoad()
 {
     ExtLib_t* module = nullptr;
-    if (LoadExternalLib("vantrel.out", &module))
+    if (OpenModuleAnywhere("vantrel.out", &module))
         throw vntException(kVntNoLibraryErr);
     if (!FindRoutines(module)) {
         VantrelLibraryUnload(module);

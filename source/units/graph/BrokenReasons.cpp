@@ -117,6 +117,17 @@ std::string ReasonOfFlags(const Gexon* unit)
     return TextOf(kHasOtherFlags, unit->m_identity, unit->m_persistFlags1.GetBits());
 }
 
+// Returns what is wrong with a function or variable that exists, or null.
+const Reason* ReasonOfMisfit(const LinkRef* ref)
+{
+    static constexpr Reason kOtherVariable{16, "%2$p uses the shared variable %1$p, which another unit has with another type or other settings"};
+    if (!ref->PatchStatusBad())
+        return nullptr;
+    if (ref->InheritsFrom(kVariableRef))
+        return &kOtherVariable;
+    return ref->GetType() == kExtFuncRef ? &kMissingFunction : nullptr;  // the library lacks the function
+}
+
 // Returns null if the call fits.
 const Reason* ReasonOfCall(const LinkRef* ref)
 {
@@ -178,8 +189,8 @@ bool Reasons::AddForRefs(const LinkIdentity& who, LinkObj* object, MgErr* err)
             }
             continue;
         }
-        if (ref->GetType() == kExtFuncRef && ref->PatchStatusBad()) {  // its library exists, but lacks the function
-            Add(TextOf(kMissingFunction, who, ref->GetRealLinkObjIdentity().GetDelimitedNamePStr()));
+        if (const Reason* const reason = ReasonOfMisfit(ref)) {
+            Add(TextOf(*reason, who, ref->GetRealLinkObjIdentity().GetDelimitedNamePStr()));
             found = true;
         }
         if (const Reason* const reason = ReasonOfCall(ref))  // reported in addition to what the unit's flags say

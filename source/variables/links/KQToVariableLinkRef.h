@@ -4,7 +4,7 @@
 #pragma once
 #include "variables/links/RunTimeInfoLinkObj.h"
 
-class KQToVariableLinkRefBase : public LinkKind<KQToContainerItemLinkRef, MakeQuadChar("KQVB")> {
+class KQToVariableLinkRefBase : public LinkKind<KQToContainerItemLinkRef, kVariableRef> {
 public:
     // Marks a variable whose name is relative to the unit's.
     static const fq::hyx::Guid kKQRelativePersistIDGuid;

@@ -13,7 +13,7 @@ struct SinglePointEntries {
 // Opens the library. Tries the name that it has on other targets first, then `name`.
 static MgErr OpenEitherName(const char* name, ExtLib_t** library)
 {
-    return LoadExternalLib("rtvarsup.dll", library) ? LoadExternalLib(name, library) : kNoErr;
+    return LoadExternalLib("rtvarsup.dll", library) ? OpenModuleAnywhere(name, library) : kNoErr;
 }
 
 static constexpr ModuleEntry kEntries[] = {

@@ -272,6 +272,30 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nint f(void)\n{\n    char last = -1;\n    return last == -1;\n}\n", ":5:17: warning: comparison is always false: a char has no sign here", true},
         {"#include \"mine.h\"\nint f(unsigned char level, unsigned left) { return level >= 0 && level <= 100 && left >= 0; }\n", nullptr, true},
         {"#include \"beside.h\"\n#include \"mine.h\"\n#warning of something else\nvoid f(void) { Print(\"%s\", text); }\n", ":4:22: warning: format '%s' expects", true},
+        {"#include \"mine.h\"\nstatic int Sum(const char* at, int count) { return count ? *at + Sum(at + 1, count - 1) : 0; }\nvoid f(void)\n{\n"
+         "    Print(\"%s %x\", \"the sum is\", Sum((*text)->str, 5));\n    Print(\"%s %c, %.3s\", \"begins with\", *(*text)->str, (*text)->str);\n}\n", nullptr, true},
+        {"#include \"mine.h\"\nstatic int Sum(const char* at, int count) { return count ? *at + Sum(at + 1, count - 1) : 0; }\nvoid f(void)\n{\n    Print(\"%d;\"\n"
+         "          \" %s\",\n          Sum((*text)->str, 5), (const char*)((*text)->str));\n}\n", ":6: Print needs %H"},
+        {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nstatic unsigned Texts(void) { const unsigned own = NewQueue(TypeOf_text, 5); return own; }\n"
+         "static ResumePoint SendTo(unsigned own) { return Enqueue(own, &height, 5, 0, EndRun, EndRun); }\nResumePoint Main(struct QElement* element)\n{\n"
+         "    result = Texts(), queue = NewQueue(TypeOf_height, 5);\n    return SendTo(queue);\n}\n", nullptr, true},
+        {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n"
+         "    result = NewQueue(TypeOf_text, 5), queue = NewQueue(TypeOf_height, 5);\n    return number ? Enqueue(result, &text, 5, 0, EndRun, EndRun) :\n"
+         "        Enqueue(queue, &height, 5, 0, EndRun, EndRun);\n}\n", nullptr, true},
+        {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nstatic unsigned own;\nResumePoint Main(struct QElement* element)\n{\n    own = NewQueue(TypeOf_text, 5);\n"
+         "    return Enqueue(own, &height, 5, 0, EndRun, EndRun);\n}\n", ":7: error: own is a queue for values like text, and height has another type"},
+        {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    const unsigned own = NewQueue(TypeOf_text, 5);\n"
+         "    return Enqueue(own, &height, 5, 0, EndRun, EndRun);\n}\n", ":6: error: own is a queue for values like text, and height has another type"},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nstatic ResumePoint Finish(struct QElement* element)\n{ return RunIsDone(); }\nstatic int Sign(int value)\n"
+         "{\n    if (value)\n        return value < 0 ? -1 : 1;\n    return 0;\n}\nstatic ResumePoint Failed(const char* what, int code)\n{\n    if (!code)\n"
+         "        return 0;\n    Print(\"%s %d\", what, code);\n    return RunIsDone();\n}\nResumePoint Main(struct QElement* element)\n{\n"
+         "    ( void ) WriteText( file, text );\n    const ResumePoint end = Failed(\"sign\", Sign(5));\n    return end ? end : Finish(element);\n}\n", nullptr, true},
+        {"#include \"mine.h\"\nstatic int Zero(void) { return 0; }\nstatic ResumePoint Next(\n    struct QElement* element) {\n    if (number) { return RunIsDone(); }\n"
+         "    return 0; }\nResumePoint Main(struct QElement* element) { number = Zero(); return Next(element); }\n", ":6: warning: this ends the only clump", true},
+        {"#include \"mine.h\"\nstatic ResumePoint Next(struct QElement* element) { return RunIsDone(); }\nResumePoint Main(struct QElement* element)\n{\n#if 0\n"
+         "    Print(\"%zu\", number);\n    text = other;\n    Next(element);\n#endif\n    return\n#if 1\n        Next(element);\n#else\n        Next(element);\n#endif\n"
+         "}\n", nullptr, true},
+        {"#include \"mine.h\"\nvoid f(void)\n{\n    text = other;\n    memset(&other, 0, sizeof other);\n}\n", nullptr, true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\n/* int number, or\n %zu */ void f(long long a) { Print(\"%-5.1f%% int number %lld\", number * .5, a); } // Print(\"%n\")\n", nullptr, true},
     };
     const TempRoot root;

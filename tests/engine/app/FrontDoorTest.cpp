@@ -253,6 +253,31 @@ TEST_F(Installation, SaysWhoCannotReadIt)
     EXPECT_NE(start.Seen().find("has no permission to read all of " + m_installed.string() + "/versions"), std::string::npos) << start.Seen();
 }
 
+TEST_F(Installation, AsksWhoMayNotWriteThereForAFolder)
+{
+    Install();
+    const std::string asNobody = geteuid() ? "chmod a-w '" + m_installed.string() + "'; " : "exec setpriv --reuid=65534 --regid=65534 --clear-groups ";
+    fs::permissions(m_root.HostPath(), fs::perms::others_exec | fs::perms::others_read, fs::perm_options::add);
+    HostCommand start(asNobody + "'" + m_installed.string() + "/start'");
+    EXPECT_EQ(start.EndByItself(), 1);
+    EXPECT_NE(start.Seen().find("Name a folder"), std::string::npos) << start.Seen();
+    fs::permissions(m_installed, fs::perms::owner_write, fs::perm_options::add);
+}
+
+// Root's files would remain, and the engine's own user couldn't change them any more.
+TEST_F(Installation, IsNotStartedByRootInTheFolderOfAnotherUser)
+{
+    if (geteuid())
+        GTEST_SKIP() << "only root can give a folder to another user";
+    Install();
+    StartsHello();
+    Start("hello from unit 42");
+    ASSERT_EQ(chown((m_disk / "c").c_str(), 65534, 65534), 0);
+    HostCommand start("exec '" + m_installed.string() + "/start' '" + m_disk.string() + "'");
+    EXPECT_EQ(start.EndByItself(), 1);
+    EXPECT_NE(start.Seen().find("sudo -u nobody '" + m_installed.string() + "/start' '" + m_disk.string() + "'"), std::string::npos) << start.Seen();
+}
+
 // An interrupted copy leaves an empty file, with which every machine might deploy programs. A file that only lacks that setting is meant so.
 TEST_F(Installation, ReplacesEmptySettings)
 {

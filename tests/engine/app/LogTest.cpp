@@ -110,6 +110,26 @@ TEST_F(LogOfADay, NamesTheResourceFileThatIsMissing)
     EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
 }
 
+// The program only gets error numbers. It uses one of the modules for two variables.
+TEST_F(LogOfADay, NamesEachModuleThatAProgramLacksOnce)
+{
+    fs::copy(fs::path(UNIT_FILES) / "loops.kq", RootFolder() + "/c");
+    Install(RootFolder() + "/c", "loops.kq");
+    Program engine(ENGINE_PROGRAM, m_disk.c_str());
+    ASSERT_TRUE(engine.WaitFor("loops.kq has ended")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
+    for (const std::string& told : {engine.Seen(), Log()}) {
+        std::vector<std::string> modules;
+        std::istringstream in(told);
+        for (std::string line; std::getline(in, line);)
+            if (const size_t place = line.find("needs the module "); place != line.npos)
+                modules.push_back(line.substr(place));
+        const std::string rest = ", which is missing. Copy it to /c/fq-rt/system";
+        EXPECT_THAT(modules, testing::UnorderedElementsAre("needs the module rtvarsup.out" + rest, "needs the module nbfifo.dll" + rest,
+                                                           "needs the module fqtagjq.out" + rest)) << told;
+    }
+}
+
 TEST_F(LogOfADay, HasTheUnitThatCrashedTheEngine)
 {
     fs::copy(fs::path(UNIT_FILES) / "crashes.kq", RootFolder() + "/c");

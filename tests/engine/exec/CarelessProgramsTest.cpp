@@ -81,6 +81,21 @@ TEST_F(CarelessPrograms, SaveTheirWorkWhenTheyAreStopped)
     }
 }
 
+// Two clumps take from the same queue and append to the same text, as docs/units.md says.
+TEST_F(CarelessPrograms, LoseNothingThatTwoClumpsTake)
+{
+    enum { kTaken, kLost };
+    for (int32_t run = 0; run < 5; run++) {
+        Gexon* const unit = Load("reaps.kq");
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+        RunUntil([=] { return Get(unit, kTaken) > 1000; });
+        EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+        RunUntil([=] { return !IsActive(unit); });
+        EXPECT_EQ(Get(unit, kLost), 0) << run;
+        RemoveUnit(unit);
+    }
+}
+
 // The first clump starts the other one again while that computes, and ends the run before the other one has ended.
 TEST_F(CarelessPrograms, EndWithTheirLastClump)
 {

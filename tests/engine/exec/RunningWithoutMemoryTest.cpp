@@ -45,6 +45,7 @@ const ProgramCase kPrograms[] = {
     {.file = "announce.kq", .inputs = {{0, 4}}, .results = {{1, 4}, {2, 1}}},
     {.file = "shared.kq", .inputs = {{0, 3}}, .results = {{1, 6}, {2, 0}}},
     {.file = "files.kq", .results = {{3, 0}}, .made = "c/made"},
+    {.file = "jots.kq", .text = "a row", .inputs = {{1, 0}}, .results = {{2, 0}}, .made = "c/jots.txt"},
     {.file = "byref.kq", .others = {"tally.kq"}, .text = "/c/tally.kq", .inputs = {{1, 3}}, .results = {{2, 3}, {3, 0}}},
     {.file = "runbyref.kq", .others = {"sum.kq"}, .text = "/c/sum.kq", .results = {{1, 0}, {2, 1}}},
     {.file = "loops.kq", .number = 1.5, .results = {{4, 0}, {5, 0}, {6, 0}, {8, 0}}},

@@ -216,14 +216,14 @@ TEST_F(SiteLibraries, UnitsThatTheyCallCalculateAsBefore)
 
 TEST_F(SiteLibraries, WhatTheyRegisterGoesWithThem)
 {
-    setenv("SITE_CLEANED", "", 1);
+    const auto wasCalled = [] { return std::filesystem::exists(RootFolder() + "/c/cleaned"); };
     Call("RegisterCleanup", kCleanupOnIdle);  // the program releases the library before it ends
     EXPECT_EQ(Result(), 1);
-    EXPECT_STREQ(getenv("SITE_CLEANED"), "");
+    EXPECT_FALSE(wasCalled());
     ExtLib_t* library = nullptr;
     ASSERT_EQ(LoadExternalLib("/c/site.out", &library), kNoErr);
     Call("RegisterCleanup", kCleanupOnIdle);
-    EXPECT_STREQ(getenv("SITE_CLEANED"), "1");
+    EXPECT_TRUE(wasCalled());
     UnloadExternalLib(library);
 }
 

@@ -64,6 +64,17 @@ TEST_F(DevicesAtTheEnd, MayBeServersOfFeedsThatLetNobodyGo)
     EXPECT_EQ(Measured(), "7 bar");
 }
 
+TEST_F(DevicesAtTheEnd, AreSwitchedOffByTheirProgram)
+{
+    Install("off", "mutefeed.out", "mute.o");
+    Program engine(ENGINE_PROGRAM, RootFolder().c_str());
+    ASSERT_TRUE(engine.WaitFor("The instrument is on")) << engine.Seen();
+    kill(engine.Id(), SIGTERM);
+    EXPECT_TRUE(engine.WaitFor("The instrument is off")) << engine.Seen();
+    EXPECT_TRUE(engine.WaitFor("The program has done all")) << "the engine didn't wait for the program: " << engine.Seen();
+    EXPECT_EQ(engine.EndByItself(), 0);
+}
+
 TEST_F(DevicesAtTheEnd, AreWaitedForWhenTheyAreSlow)
 {
     Install("connect", "slowfeed.out", "mute.o");

@@ -153,6 +153,15 @@ TEST_F(ProgramsOnTheNetwork, MayWriteMeanwhileWhereALineIsToGo)
     EXPECT_EQ(Get(overhears, kLength), 8);
 }
 
+// A clump that gets error 57 sends its line again.
+TEST_F(ProgramsOnTheNetwork, SendWholeLinesFromSeveralClumps)
+{
+    enum { kRounds, kWhole };
+    Gexon* const chants = Load("chants.kq");
+    RunToEnd(chants);
+    EXPECT_EQ(Get(chants, kWhole), 2 * Get(chants, kRounds));
+}
+
 // A clump that still had the number of a closed connection once read from the next connection, or from freed memory.
 TEST_F(ProgramsOnTheNetwork, MayDisconnectWhileOthersBeginToRead)
 {

@@ -28,8 +28,7 @@ class WebServer : public ScriptedEngine {
 protected:
     explicit WebServer(const std::string& settings = "") : ScriptedEngine("RT_FPProtocol.Port=0\n" + settings)
     {
-        for (const char* const name : {"WEB_SERVER_CALLS", "WEB_SERVER_GATE", "WEB_SERVER_CONFIG"})
-            setenv(name, "", 1);
+        setenv("WEB_SERVER_GATE", "", 1);
     }
     void SetUp() override
     {
@@ -67,7 +66,7 @@ protected:
         return path ? path->ToString(PathRef::kStringUnix) : "none";
     }
 
-    static std::string Calls() { return getenv("WEB_SERVER_CALLS"); }
+    static std::string Calls() { return NoteOfWebServer("calls"); }
     static bool IsOn() { return Read<uint8_t>(kStatus); }
     static void Switch(bool on)
     {
@@ -115,7 +114,7 @@ TEST_F(WebServer, IsSwitchedOnAndOffByClients)
     EXPECT_EQ(Read<uint16_t>(kPort), 0);
     Switch(true);
     EXPECT_EQ(Calls(), "start ");
-    EXPECT_STREQ(getenv("WEB_SERVER_CONFIG"), target::hostPath("/c/webserver.conf").c_str());
+    EXPECT_EQ(NoteOfWebServer("config"), target::hostPath("/c/webserver.conf"));
     EXPECT_EQ(Read<uint16_t>(kPort), 8000);
     EXPECT_EQ(Write(kPort, uint16_t(8081)), kNoErr);
     EXPECT_EQ(Read<uint16_t>(kPort), 8081);
@@ -176,7 +175,7 @@ TEST_F(EnabledWebServer, StartsWithTheEngineAndAgainWithAnotherConfiguration)
     EXPECT_EQ(UseConfigFile("/c/other.conf", &present), kNoErr);
     RunUntil([&] { return present.HasCome(); });
     EXPECT_EQ(present.err, kNoErr);
-    EXPECT_STREQ(getenv("WEB_SERVER_CONFIG"), target::hostPath("/c/other.conf").c_str());
+    EXPECT_EQ(NoteOfWebServer("config"), target::hostPath("/c/other.conf"));
 }
 
 // The host sets the switch, with or without the configuration.
@@ -204,7 +203,7 @@ protected:
     static std::string UsedConfiguration()
     {
         std::string line;
-        std::getline(std::ifstream(getenv("WEB_SERVER_CONFIG")), line);
+        std::getline(std::ifstream(NoteOfWebServer("config")), line);
         return line;
     }
 };

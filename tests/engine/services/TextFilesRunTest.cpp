@@ -1,10 +1,13 @@
 // Programs write and read texts with the functions that the unit tool offers, also on full disks.
 #include "core/memory/AutoDeletor.h"
+#include "engine/support/GuestContext.h"
 #include "engine/support/RunningEngine.h"
 #include "platform/FileFaults.h"
 #include "text/strings/StringUtils.h"
+#include <algorithm>
 #include <atomic>
 #include <fstream>
+#include <map>
 
 namespace {
 
@@ -106,6 +109,42 @@ TEST_F(TextFilesRun, ASavedTextIsOnTheDisk)
     EXPECT_EQ(steps.Seen(), 0u) << "AppendText doesn't wait for the disk";
     EXPECT_EQ(Jot("state\n", false), kNoErr);
     EXPECT_EQ(steps.Seen(), 121u) << "the text first, then its place, then the name";
+}
+
+// As the log of a server with workers. The programs belong to two applications.
+TEST_F(TextFilesRun, ClumpsAndProgramsWriteToOneFileInTurn)
+{
+    enum { kTimes, kAppendsIt, kErrors };
+    constexpr int32_t kRows = 300, kSaves = 10;
+    JQContext* guest = OpenGuestContext();
+    MgErr err = kNoErr;
+    Gexon* const programs[] = {Load("scribbles.kq"), LoadUnitFile("scribbles.kq", guest, &err)};
+    ASSERT_EQ(err, kNoErr) << Lines();
+    const auto write = [&](int32_t times, bool appends) {
+        for (Gexon* const program : programs) {
+            Set(program, kTimes, times);
+            Set(program, kAppendsIt, appends);
+            ASSERT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
+        }
+        RunUntil([&] { return std::ranges::none_of(programs, IsActive); });
+        for (Gexon* const program : programs)
+            EXPECT_EQ(Get(program, kErrors), 0);
+    };
+    const auto rows = [] {
+        std::map<std::string, int32_t> found;
+        std::ifstream in(RootFolder() + "/c/scribbles.txt");
+        for (std::string row; std::getline(in, row);)
+            found[row]++;
+        return found;
+    };
+    write(kRows, true);
+    EXPECT_EQ(rows(), (std::map<std::string, int32_t>{{"one", 2 * kRows}, {"the other", 2 * kRows}}));
+    write(kSaves, false);
+    EXPECT_EQ(rows().size(), 1u);
+    EXPECT_EQ(rows().begin()->second, 1);
+    for (Gexon* const program : programs)
+        RemoveUnit(program);
+    EXPECT_EQ(CloseJQContextObj(&guest), kNoErr);
 }
 
 TEST_F(TextFilesRun, BytesStayAsTheyAre)

@@ -4,10 +4,17 @@
 #include "support/Places.h"
 #include <cstdlib>
 #include <filesystem>
-
-inline uint16_t PortForViewers() { return uint16_t(std::atoi(getenv("WEB_SERVER_PORT"))); }  // as the module for panels says it
+#include <fstream>
 
 inline std::filesystem::path ResourceFolder() { return std::filesystem::path(RootFolder()) / "c/fq-rt/system"; }
+
+// What the web server has noted in its file of that name: "calls", "config" or "port". Empty if it hasn't been started.
+inline std::string NoteOfWebServer(const char* name)
+{
+    std::ifstream file(ResourceFolder() / "webserver" / name);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+inline uint16_t PortForViewers() { return uint16_t(std::atoi(NoteOfWebServer("port").c_str())); }
 
 inline void InstallWebServerLibrary()
 {

@@ -5,6 +5,7 @@
 #include "support/Sequences.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
+#include "units/graph/BrokenReasons.h"
 #include "units/KQReservation.h"
 #include "units/RenameUnit.h"
 #include "variables/StandIn.h"
@@ -15,6 +16,7 @@
 #include "variables/pubsub/KavloBrowser.h"
 #include <algorithm>
 #include <fstream>
+#include <gmock/gmock.h>
 
 namespace {
 
@@ -93,6 +95,9 @@ TEST_F(SharedVariables, StopAUnitThatTakesThemForOthers)
     EXPECT_FALSE(unit->IsBad());
     EXPECT_TRUE(other->IsBad());
     EXPECT_EQ(ContextRunKQ(other, 0, 0, 0), kKQBadErr);
+    std::vector<std::string> reasons;
+    EXPECT_EQ(GetKQBrokenReasons(other, &reasons), kNoErr);
+    EXPECT_THAT(reasons, testing::ElementsAre("otherlevel.kq uses the shared variable Rig:Tank.jqlib:Level, which another unit has with another type or other settings"));
     EXPECT_EQ(Add(unit, 4), 4);
     RemoveUnit(other);
     RemoveUnit(unit);

@@ -126,16 +126,24 @@ TEST_F(VantrelFailures, OfMemoryLeaveNothing)
     ForEachAdvancedCall(tryOut);
 }
 
-// When a program has ended, it can't try again. So errors of the last close are ignored.
-TEST_F(VantrelFailures, OfTheLastCloseAreIgnored)
+// When a program has ended, it can't try again. So people are told which file couldn't be closed, and why.
+TEST_F(VantrelFailures, OfTheLastCloseAreTold)
 {
-    for (const char* const routine : {"VntIsFileAdv", "VntFileBufErrorGet", "VntFileBufClear"}) {
+    struct Case { const char* routine; bool simpleFails, advancedFails; };
+    for (const Case& c : {Case{"VntIsFileAdv", true, true}, {"VntFileBufErrorGet", false, true}, {"VntFileBufClear", true, false},
+                          {"VntAdvFileClose", false, true}, {"VntFileBufRead", false, false}}) {
+        const PathRef path("/c/raw.vnt", PathRef::kStringUnix);
         Open("a.vnt");
-        VantrelCalls::failing = routine;
+        EXPECT_EQ(VNTAdvFileOpen(&path, nullptr, 0, nullptr), kNoErr);
+        VantrelCalls::failing = c.routine;
         UninitVantrelSupport();
         VantrelCalls::failing = nullptr;
-        EXPECT_FALSE(IsLoaded()) << routine;
+        EXPECT_FALSE(IsLoaded()) << c.routine;
         EXPECT_EQ(InitVantrelSupport(), kNoErr);
+        const std::string told = testing::PrintToString(m_lines.Take());
+        const auto names = [&](const char* file) { return told.find(file + std::string(" was left open by its program and can't be closed, error -2503")) != told.npos; };
+        EXPECT_EQ(names("/c/a.vnt"), c.simpleFails) << c.routine << told;
+        EXPECT_EQ(names("/c/raw.vnt"), c.advancedFails) << c.routine << told;
     }
 }
 

@@ -1,8 +1,9 @@
 // An outside library such as users write for their own site. Programs call its functions, each of which takes a number and returns one.
 #include "exec/cleanup/CleanupTable.h"
+#include "platform/FileSystem.h"
 #include <cfenv>
 #include <clocale>
-#include <cstdlib>
+#include <fstream>
 #include <stdexcept>
 #include <string>
 
@@ -47,5 +48,5 @@ extern "C" int Raise(const unsigned char* text, int* numbers, int count)
 extern "C" int Lengthen(unsigned char* text, int*, int) { return text[5] = 's'; }
 
 // Called when the program has ended.
-static void CleanUp(void*) { setenv("SITE_CLEANED", "1", 1); }
+static void CleanUp(void*) { std::ofstream(target::hostPath("/c/cleaned")) << "yes"; }
 extern "C" int RegisterCleanup(int mode) { return RTSetCleanupProc(CleanUp, nullptr, CleanupMode(mode)); }

@@ -1,5 +1,5 @@
 /* A module of the web server for panel clients: accepts them on a thread of its own, and hands each to the engine. It says the
-   port, which is also in the environment as WEB_SERVER_PORT. */
+   port, which webserver.c also notes in a file. */
 #include <arpa/inet.h>
 #include <errno.h>
 #include <fcntl.h>
@@ -22,6 +22,7 @@ struct Callbacks {
 };
 
 static struct Callbacks engine;
+char gPanelClientsPort[8];
 
 static void Destroy(struct Conn* conn) { free(conn); }
 static void Release(struct Conn* conn)
@@ -64,7 +65,6 @@ int SetJQCallback_webpanels(const struct Callbacks* callbacks)
 {
     struct sockaddr_in address = {.sin_family = AF_INET, .sin_addr.s_addr = htonl(INADDR_LOOPBACK)};
     socklen_t size = sizeof address;
-    char port[8];
     pthread_t thread;
     if (engine.version)
         return 1;
@@ -72,8 +72,7 @@ int SetJQCallback_webpanels(const struct Callbacks* callbacks)
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
     if (bind(listener, (struct sockaddr*)&address, size) || listen(listener, 5) || getsockname(listener, (struct sockaddr*)&address, &size))
         return 0;
-    snprintf(port, sizeof port, "%d", ntohs(address.sin_port));
-    setenv("WEB_SERVER_PORT", port, 1);
-    printf("Panel clients come by port %s\n", port);
+    snprintf(gPanelClientsPort, sizeof gPanelClientsPort, "%d", ntohs(address.sin_port));
+    printf("Panel clients come by port %s\n", gPanelClientsPort);
     return pthread_create(&thread, NULL, Serve, (void*)(long)listener) == 0;
 }

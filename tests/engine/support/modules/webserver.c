@@ -1,5 +1,7 @@
-/* Stands in for the web server's library: keeps what it is told, and notes its calls in the environment as WEB_SERVER_CALLS. Where
+/* Stands in for the web server's library: keeps what it is told, and notes its calls in files of the server's folder. Where
    WEB_SERVER_GATE names a descriptor, each start waits until a byte comes from there. With WEB_SERVER_STAYS it can't be stopped. */
+#define _GNU_SOURCE
+#include <dlfcn.h>
 #include <stdint.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -13,13 +15,18 @@ struct Server {
     uint32_t value, port;
 };
 
-static void Note(const char* call)
+/* Not in the environment: the engine's other threads may be reading that. */
+static void Note(const struct Server* server, const char* name, const char* mode, const char* text)
 {
-    char calls[256];
-    const char* const before = getenv("WEB_SERVER_CALLS");
-    snprintf(calls, sizeof calls, "%s%s ", before ? before : "", call);
-    setenv("WEB_SERVER_CALLS", calls, 1);
+    char path[600];
+    snprintf(path, sizeof path, "%s/%s", server->root, name);
+    FILE* const file = fopen(path, mode);
+    if (!file)
+        return;
+    fputs(text, file);
+    fclose(file);
 }
+static void NoteCall(const struct Server* server, const char* call) { Note(server, "calls", "a", call); }
 
 static void Start(struct Server* server, const char* root, const char* config, int32_t zero)
 {
@@ -30,21 +37,23 @@ static void Start(struct Server* server, const char* root, const char* config, i
     snprintf(server->root, sizeof server->root, "%s", root);
     server->isOn = 1;
     server->port = 8000;
-    setenv("WEB_SERVER_CONFIG", config, 1);
+    Note(server, "config", "w", config);
+    const char* const port = dlsym(RTLD_DEFAULT, "gPanelClientsPort");
+    Note(server, "port", "wx", port ? port : "");  /* only once, as tests may be reading it when the server starts again */
     if (getenv("WEB_SERVER_STAYS")) {
         puts("serves for ever");
         fflush(stdout);
     }
-    Note("start");  /* last, because tests then read the rest */
+    NoteCall(server, "start ");  /* last, because tests then read the rest */
 }
 static void Stop(struct Server* server)
 {
     while (getenv("WEB_SERVER_STAYS"))
         pause();
     server->isOn = 0;
-    Note("stop");
+    NoteCall(server, "stop ");
 }
-static void End(struct Server* server) { Note("end"); }
+static void End(struct Server* server) { NoteCall(server, "end "); }
 static uint32_t Status(struct Server* server) { return server->isOn; }
 static int32_t GetRoot(struct Server* server, char* text, int32_t size) { return snprintf(text, size, "%s", server->root) >= size; }
 static int32_t SetRoot(struct Server* server, const char* text) { return snprintf(server->root, sizeof server->root, "%s", text) < 0; }

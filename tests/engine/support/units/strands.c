@@ -42,6 +42,22 @@ static void ReadInstrument(void)
     VisaRead((void*)device, &text, 100, &count, &state, TYPE);
 }
 
+/* Switches the instrument off when the program is stopped. It answers the first question, but not the second. */
+static ResumePoint KeepItOn(struct QElement* element)
+{
+    if (!IsStopped())
+        return WaitFor(0, 10, KeepItOn);
+    SetText(&text, "KEEP off");
+    WriteToInstrument();
+    SetText(&text, "KEEP?");
+    WriteToInstrument();
+    ReadInstrument();
+    Print("The instrument is %H", text);
+    ReadInstrument();
+    Print("The program has done all");
+    return RunIsDone();
+}
+
 /* Makes the next opening of the instrument hang. */
 static void LeaveSlowInstrument(void)
 {
@@ -100,6 +116,10 @@ ResumePoint Main(struct QElement* element)
     case 'i': AskDriver(); break;
     case 'd': AskDevice(); break;
     case 'l': OpenSilentInstrument(); break;
+    case 'o':
+        OpenInstrument("TIME -1");
+        Print("The instrument is on");
+        return KeepItOn(element);
     case 's': LeaveSlowInstrument(), Start_Other(), WriteToInstrument(); break;
     case 'f': ForgetDevices(); break;
     case 'c': return OpenFeed();
