@@ -23,8 +23,8 @@ struct UnitSignals {
     /* Record for the next CallUnit (see References.h); 0 if there is none yet. */
     void* callRecord;
     struct QElement* ending;  /* the clump that ends the run; null if none has begun to */
-    int needsTimerOnlyToEnd;  /* for the clump that ends the run */
-    int isStarting;           /* whether a clump is being started */
+    short needsTimerOnlyToEnd;  /* for the clump that ends the run */
+    unsigned char isStarting;   /* whether a clump is being started */
     void (*disposeQueueWaits)(struct ClumpState*);  /* null if no clump has a wait of its own for queues */
     struct ClumpState {
         ResumePoint (*next)(struct QElement*);  /* function with which the clump continues after its wait; null if it isn't waiting */

@@ -29,11 +29,14 @@ MgErr StopInTime(const std::vector<DataSpace*>& running, const JQContext* contex
 
 static bool IsHeldBesides(int32_t knownHolds, const Gexon* unit)
 {
-    return unit->m_holdCount != knownHolds || unit->m_flags3 & kKQNeverPurgeable || KQIsCalledByRef(unit);
+    return unit->m_holdCount != knownHolds || unit->m_flags3 & kKQNeverPurgeable;
 }
 
-bool IsHeld(const Gexon* unit) { return IsHeldBesides(0, unit); }
-bool IsHeldByOthers(const Gexon* unit) { return IsHeldBesides(unit->m_flags4 & kKQOpenedToRun ? 1 : 0, unit); }
+bool IsHeld(const Gexon* unit) { return IsHeldBesides(0, unit) || KQIsCalledByRef(unit); }
+bool IsHeldByOthers(const Gexon* unit)
+{
+    return IsHeldBesides(unit->m_flags4 & kKQOpenedToRun ? 1 : 0, unit) || (KQHasReferences(unit, nullptr) && KQIsCalledByRef(unit));
+}
 
 std::vector<DataSpace*> RunsOf(const std::vector<const Gexon*>& units)
 {

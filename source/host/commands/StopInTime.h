@@ -10,7 +10,9 @@ class JQContext;
 
 // True if the unit must stay whatever the host closes: it is the engine's own program, or is being called by another one.
 bool IsHeld(const Gexon* unit);
-bool IsHeldByOthers(const Gexon* unit);  // as IsHeld, but ignores that the engine holds its own program
+// As IsHeld, but ignores that the engine holds its own program, and that programs call the unit by references in their diagrams. If the unit
+// was opened, too, these calls can't be told from others.
+bool IsHeldByOthers(const Gexon* unit);
 
 // Returns the data spaces in which the units and all their clones run, callees first. A clone in `units` adds none of its own: it runs
 // for its caller.

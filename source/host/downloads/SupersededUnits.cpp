@@ -45,10 +45,19 @@ static Gexon* ProgramOf(Gexon* caller)
     return caller->Kind() == kPxCallerKQ || KQIsProbe(caller) || !caller->GetOriginal()->m_linkObj ? nullptr : caller->GetOriginal();
 }
 
+// Returns the units that call this one or refer to it in their diagrams.
+static std::vector<Gexon*> UsersOf(const Gexon* unit)
+{
+    std::vector<Gexon*> users(unit->m_callers.begin(), unit->m_callers.end());
+    for (LinkRefIterator refs(unit->m_linkObj->GetRefdBy(), kStaticRef); refs.More(); refs.Next())
+        users.push_back(UnitOf(refs.Current()->GetRefer()));
+    return users;
+}
+
 static bool IsUsedByOthers(Gexon* unit)
 {
     return unit->m_remoteViewers || Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr) ||
-           std::ranges::any_of(unit->m_callers, [](Gexon* caller) { return ProgramOf(caller) && !IsOfHosts(ProgramOf(caller)); });
+           std::ranges::any_of(UsersOf(unit), [](Gexon* user) { return ProgramOf(user) && !IsOfHosts(ProgramOf(user)); });
 }
 
 bool WasProbe(const Gexon* unit) { return unit->m_linkObj && unit->m_linkObj->HasFlags(kSentAsProbe) && !unit->m_probe.dataSpace; }
@@ -72,95 +81,101 @@ bool MayBeOther(const DownloadItem& item, DownLoadableLinkObj* object)
 namespace {
 
 // Collects what has to be closed when a unit or library is replaced: the units that were linked with it. A program that the engine itself has
-// started is closed like others, since the host sends a new one. Each function returns false if one of the units has to stay.
+// started is closed like others, since the host sends a new one.
 class Superseded {
 public:
     Superseded(DownloadSession* session, std::vector<Gexon*> units) : units(std::move(units)), m_session(session) {}
 
-    bool AddWithCallers(Gexon* unit)
+    void AddWithUsers(Gexon* unit)
     {
         if (std::ranges::count(units, unit))
-            return true;
+            return;
         units.push_back(unit);
-        return (!IsHeldByOthers(unit) || StaysFor(unit)) && std::ranges::all_of(unit->m_callers, [this](Gexon* caller) {
-            Gexon* const program = ProgramOf(caller);
-            if (UDClassLibrary* const cls = ClassOf(program)) {
-                m_takesUnsentMethod |= !IsOnList(program);
-                return AddClass(cls);
-            }
-            return !program || (IsOnList(program) ? AddWithCallers(program) : StaysFor(program));
-        });
+        for (Gexon* const user : UsersOf(unit))
+            AddUser(user);
     }
     // Data that was made with the library's old description, such as that of a class, doesn't fit the new one.
-    bool AddMembers(const LinkObj* library)
+    void AddMembers(const LinkObj* library)
     {
         for (TestSetIterator unit(library->Identity().GetContext()); unit; ++unit)
-            if ((*unit)->m_library == library && (*unit)->m_linkObj && !(*unit)->IsClone() && !AddWithCallers(*unit))
-                return false;
-        return true;
+            if ((*unit)->m_library == library && (*unit)->m_linkObj && !(*unit)->IsClone())
+                AddWithUsers(*unit);
     }
     // Adds the class and all units that know it or one that is built on it: a descendant, or a class whose data contain it. Also those that may
     // reach its methods because they call those of its ancestors.
-    bool AddClass(UDClassLibrary* cls)
+    void AddClass(UDClassLibrary* cls)
     {
         if (!classes.insert(cls).second)
-            return true;
-        if (!AddMembers(cls))
-            return false;
+            return;
+        AddMembers(cls);
         for (UDClassAPILinkObj* const api : cls->APIs().All()) {
             for (LinkRefIterator refs(api->GetRefdBy(), KQToUDClassAPILinkRef::kType); refs.More(); refs.Next())
-                if (!AddUser(static_cast<KQToUDClassAPILinkRef*>(refs.Current())->Caller()))
-                    return false;
+                AddUser(static_cast<KQToUDClassAPILinkRef*>(refs.Current())->Caller());
             for (LinkObj* const caller : CollectDynamicCallers(api))
-                if (Gexon* const unit = UnitOf(caller); unit && !AddUser(unit))
-                    return false;
+                if (Gexon* const unit = UnitOf(caller))
+                    AddUser(unit);
         }
-        return std::ranges::all_of(cls->ChildLibraries(), [this](UDClassLibrary* child) { return AddClass(child); });
+        for (UDClassLibrary* const child : cls->ChildLibraries())
+            AddClass(child);
     }
 
-    // Call last. A method that calls what is replaced goes with its class, also if the host doesn't send it. But then everything else that the host
-    // doesn't send has to stay if a client or program has opened it.
-    bool LeavesOpened()
+    // Returns a unit because of which all have to stay; null if there is none. What the host doesn't send may only go with units that call it, and
+    // not if it runs by itself or somebody has opened it.
+    const Gexon* NeededByOthers() const
     {
-        return !m_takesUnsentMethod || std::ranges::all_of(units, [this](Gexon* unit) {
-            return IsOnList(unit) || !Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr) || StaysFor(unit);
-        });
+        if (!m_takesUnsent)
+            return nullptr;
+        std::vector<const Gexon*> unsent;
+        for (Gexon* const unit : units) {
+            if (IsOnList(unit))
+                continue;
+            if (RunsItself(unit) || Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr))
+                return unit;
+            if (!ClassOf(unit))  // methods go with their class
+                unsent.push_back(unit);
+        }
+        const auto goesWithCaller = [&](const Gexon* unit) {  // references don't count: a unit may refer back to the program that it serves
+            return std::ranges::any_of(unit->m_callers, [&](Gexon* caller) { return ProgramOf(caller) && !std::ranges::count(unsent, ProgramOf(caller)); });
+        };
+        for (auto next = unsent.begin(); (next = std::ranges::find_if(unsent, goesWithCaller)) != unsent.end();)
+            unsent.erase(next);
+        return unsent.empty() ? nullptr : unsent.back();
+    }
+    // Returns a unit that can't be closed as long as somebody who has opened it calls it; null if there is none.
+    const Gexon* Held() const
+    {
+        const auto held = std::ranges::find_if(units, IsHeldByOthers);
+        return held == units.end() ? nullptr : *held;
     }
 
     std::vector<Gexon*> units;
     std::set<UDClassLibrary*> classes;
-    std::string stayFor;  // the program because of which they have to stay
 
 private:
     // Returns the class that has this method, which goes with it; null for other units.
-    static UDClassLibrary* ClassOf(OrNull<const Gexon*> program)
+    static UDClassLibrary* ClassOf(const Gexon* program)
     {
-        LinkObj* const owner = program ? program->m_library : nullptr;
+        LinkObj* const owner = program->m_library;
         return owner && owner->InheritsFrom(UDClassLibrary::kType) ? static_cast<UDClassLibrary*>(owner) : nullptr;
     }
     bool IsOnList(const Gexon* program) const { return m_session->Find(program->m_identity); }
-    bool StaysFor(const Gexon* program)
-    {
-        stayFor = program->m_identity.GetDelimitedName();
-        return false;
-    }
-    bool AddUser(Gexon* user)
+    void AddUser(Gexon* user)
     {
         if (user->IsControlKQ()) {
-            LinkObj* const holder = static_cast<ControlKQ*>(user)->GetOwningClass();
-            return !holder || AddClass(static_cast<UDClassLibrary*>(holder));
+            if (LinkObj* const holder = static_cast<ControlKQ*>(user)->GetOwningClass())
+                AddClass(static_cast<UDClassLibrary*>(holder));
+            return;
         }
         Gexon* const program = ProgramOf(user);
-        if (UDClassLibrary* const cls = ClassOf(program))
-            return AddClass(cls);
-        if (!program || std::ranges::count(units, program))
-            return true;
-        // A unit that is no longer on the list goes with its callers.
-        return IsOnList(program) || program->m_callers.Count() ? AddWithCallers(program) : StaysFor(program);
+        UDClassLibrary* const cls = program ? ClassOf(program) : nullptr;
+        if (!program || std::ranges::count(units, program) || classes.contains(cls))
+            return;
+        m_takesUnsent |= !IsOnList(program);
+        cls ? AddClass(cls) : AddWithUsers(program);
     }
 
     DownloadSession* const m_session;
-    bool m_takesUnsentMethod = false;
+    bool m_takesUnsent = false;
 };
 
 }  // namespace
@@ -187,10 +202,10 @@ static bool Suffices(RTEmbConnection& host, const DownloadSession& session, cons
     return std::ranges::none_of(session.items, isOtherMember) && !BringsOtherDataThan(host, item, known);
 }
 
-MgErr CloseSuperseded(RTEmbConnection& host, DownloadSession* session)
+MgErr CloseSuperseded(RTEmbConnection& host, DownloadSession* session, bool isLastLook)
 {
     std::vector<Gexon*> closed;
-    std::vector<LinkObjWatcher> libraries, unfit;
+    bool isInUse = false;
     for (const DownloadItem& item : session->items) {
         DownLoadableLinkObj* const known = item.state == DownloadItem::kImageReceived ? FindDownloadedLinkObj(item.identity) : nullptr;
         Gexon* const unit = UnitOf(known);
@@ -199,16 +214,23 @@ MgErr CloseSuperseded(RTEmbConnection& host, DownloadSession* session)
         Superseded superseded(session, closed);
         UDClassLibrary* const cls = ClassToReplace(session, known);
         const bool isUnfit = cls && (unit || !Suffices(host, *session, item, *cls));
-        if ((cls ? superseded.AddClass(cls) : unit ? superseded.AddWithCallers(unit) : superseded.AddMembers(known)) && superseded.LeavesOpened()) {
+        cls ? superseded.AddClass(cls) : unit ? superseded.AddWithUsers(unit) : superseded.AddMembers(known);
+        const Gexon* const user = superseded.NeededByOthers();
+        const Gexon* const held = superseded.Held();
+        if (!user && !held) {
             closed = std::move(superseded.units);
             for (UDClassLibrary* const each : superseded.classes)
-                libraries.emplace_back(each);
+                session->libraries.emplace_back(each);
             if (!unit && !cls)
-                libraries.emplace_back(known);
+                session->libraries.emplace_back(known);
             if (isUnfit)
-                unfit.emplace_back(cls);
-        } else if (isUnfit) {
-            LogReasons({cls->Identity().GetDelimitedName() + " can't be replaced: " + superseded.stayFor + " uses the one that is there"});
+                session->unfit.emplace_back(cls);
+        } else if (!user && !isLastLook) {
+            isInUse = true;
+        } else if (unit || isUnfit) {
+            const std::string name = (cls ? cls : known)->Identity().GetDelimitedName(), its = (user ? user : held)->m_identity.GetDelimitedName();
+            LogReasons({name + " can't be replaced: " + (name == its ? "another program" : its) + " uses the one that is there"});
+            session->refused = &item;
             return kOtherKQInMemoryErr;
         }
     }
@@ -220,11 +242,13 @@ MgErr CloseSuperseded(RTEmbConnection& host, DownloadSession* session)
     if (const MgErr err = closed.empty() ? kNoErr : CloseInTime(closed, host.Context()))
         return err;
     AutoCloseOperation operation(AutoCloseOperation::kDirect);  // the classes of a family are only unloaded together
-    for (const LinkObjWatcher& each : libraries)
+    for (const LinkObjWatcher& each : session->libraries)
         if (each.Get())
             each.Get()->MarkAndPurge(0, 1);
     (void)operation.Finish();
-    for (const LinkObjWatcher& each : unfit)
+    if (!isLastLook && (isInUse || !closed.empty() || !session->libraries.empty()))
+        return kInProgressErr;
+    for (const LinkObjWatcher& each : session->unfit)
         if (each.Get()) {
             LogReasons({each.Get()->Identity().GetDelimitedName() + " can't be replaced yet: there are still objects of it"});
             return kOtherKQInMemoryErr;

@@ -96,6 +96,30 @@ protected:
     }
 };
 
+// People compile some units of a program again, and deploy it while the former one is there.
+class ChangedDeployments : public Deployments {
+protected:
+    ChangedDeployments() : Deployments("RTTarget.KQPath=/c\n") { m_tellsSignatures = true; }
+
+    template <class Input> void Start(const std::string& program, Input input)
+    {
+        OnMainLoop([&] {
+            Gexon* const unit = FindKQByName(program);
+            ASSERT_TRUE(unit);
+            Set(unit, 0, input);
+            EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+        });
+    }
+    // Checks what the engine says of the last deployment, and that the former program runs on.
+    void ExpectItStays(Host& host, const std::string& program, const std::string& changed, const std::string& user)
+    {
+        EXPECT_EQ(m_error, kOtherKQInMemoryErr);
+        EXPECT_EQ(m_errors[changed], kOtherKQInMemoryErr);
+        EXPECT_NE(ErrorsToldBy(host).find(changed + " can't be replaced: " + user + " uses the one that is there"), std::string::npos);
+        OnMainLoop([&] { EXPECT_TRUE(IsActive(FindKQByName(program))) << program; });
+    }
+};
+
 // The engine has started a program from its own disk.
 class DeploymentsOverAProgram : public Deployments {
 protected:
@@ -312,6 +336,110 @@ TEST_F(ShownDeployments, ReplaceWhatHasChanged)
             (void)RawViewer(PortForViewers()).Show(kOther);
         }
         CleanUp(host);
+    });
+}
+
+// The diagrams refer to other units, or back to the program itself.
+TEST_F(ChangedDeployments, ComeWithWhatTheirDiagramsReferTo)
+{
+    const std::vector<std::string> lists[] = {{"leans.kq", "sum.kq", "tally.kq"}, {"foreman.kq", "worker.kq", "sum.kq"}};
+    Play([&] {
+        Host host(PortForHosts());
+        for (const std::vector<std::string>& list : lists) {
+            EXPECT_TRUE(Download(host, list));
+            for (const bool runs : {false, true})
+                for (size_t first = 0; first < list.size(); first++) {
+                    if (runs)
+                        Start(list[0], INT32_MAX);
+                    std::for_each(list.begin() + ptrdiff_t(first), list.end(), [this](const std::string& unit) { CompileAgain(unit); });
+                    EXPECT_TRUE(Download(host, list));
+                    EXPECT_EQ(m_error, kNoErr) << list[first] << " of " << list[0] << runs;
+                }
+            CleanUp(host);
+        }
+    });
+}
+
+// The host deploys one of two programs that share a unit.
+TEST_F(ChangedDeployments, LeaveTheFormerProgramIfAnotherOneNeedsIt)
+{
+    const std::string shared = "sum.kq";
+    const std::vector<std::string> calls = {"foreman.kq", "worker.kq", shared}, refers = {"leans.kq", "tally.kq", shared};
+    Play([&] {
+        Host host(PortForHosts());
+        for (const auto& [deployed, other] : {std::pair(calls, refers), {refers, calls}}) {
+            EXPECT_TRUE(Download(host, deployed));
+            EXPECT_TRUE(Download(host, other));
+            Start(deployed[0], INT32_MAX);
+            for (const std::string& unit : deployed)
+                CompileAgain(unit);
+            (void)ErrorsToldBy(host);
+            EXPECT_TRUE(Download(host, deployed));
+            ExpectItStays(host, deployed[0], shared, other[0]);
+            CleanUp(host);
+        }
+    });
+}
+
+// The host sends only a unit that refers back to the program.
+TEST_F(ChangedDeployments, LeaveTheProgramThatTheyServe)
+{
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {"foreman.kq", "worker.kq", "sum.kq"}));
+        CompileAgain("worker.kq");
+        EXPECT_TRUE(Download(host, {"worker.kq"}));
+        EXPECT_EQ(m_error, kOtherKQInMemoryErr);
+        OnMainLoop([] { EXPECT_TRUE(FindKQByName("foreman.kq")); });
+        CleanUp(host);
+    });
+}
+
+// The program has opened a unit by its path, and calls it again and again.
+TEST_F(ChangedDeployments, ComeWithWhatTheyHaveOpened)
+{
+    const std::vector<std::string> list = {"byref.kq", "tally.kq"};
+    enum { kRounds = 1, kCount = 2 };
+    const AutoDSHandle<LStrHandle> path(NewLStrFromStdString("/c/" + list[1]));
+    Play([&] {
+        Host host(PortForHosts());
+        for (int32_t version = 0; version < 5; version++) {
+            EXPECT_TRUE(Download(host, list));
+            ASSERT_EQ(m_error, kNoErr) << version;
+            OnMainLoop([&] { Set(FindKQByName(list[0]), kRounds, INT32_MAX); });
+            Start(list[0], path.Get());
+            Until([&] { return Get(FindKQByName(list[0]), kCount) > 0; });
+            for (const std::string& unit : list)
+                CompileAgain(unit);
+        }
+        CleanUp(host);
+    });
+}
+
+// The new program no longer calls a unit that refers to it. That unit goes, too, unless it runs by itself or a client has opened it.
+TEST_F(ChangedDeployments, TakeAlongWhatOnlyTheyHaveUsed)
+{
+    const std::string program = "foreman.kq", former = "worker.kq", kept = "sum.kq";
+    enum class Use { kNone, kRuns, kIsOpen };
+    Play([&] {
+        Host host(PortForHosts());
+        for (const Use use : {Use::kNone, Use::kRuns, Use::kIsOpen}) {
+            m_otherFiles.clear();
+            EXPECT_TRUE(Download(host, {program, former, kept}));
+            if (use == Use::kRuns)
+                Start(former, 1);
+            if (use == Use::kIsOpen)
+                OnMainLoop([&] { m_ref = Open(former); });
+            m_otherFiles[program] = FileOf("sumtwice.kq");
+            CompileAgain(kept);
+            EXPECT_TRUE(Download(host, {program, kept}));
+            EXPECT_EQ(m_error, use == Use::kNone ? kNoErr : kOtherKQInMemoryErr) << int(use);
+            OnMainLoop([&] {
+                EXPECT_TRUE(FindKQByName(program)) << int(use);
+                EXPECT_EQ(FindKQByName(former) != nullptr, use != Use::kNone) << int(use);
+            });
+            CleanUp(host);
+        }
     });
 }
 

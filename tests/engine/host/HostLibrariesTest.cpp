@@ -1,10 +1,12 @@
 // Development hosts deploy libraries, and units that belong to them.
+#include "components/PostWork.h"
 #include "engine/support/DeployingHosts.h"
 #include "engine/support/Families.h"
 #include "engine/support/Pumps.h"
 #include "host/downloads/DownloadSession.h"
 #include "libraries/JQLibrary.h"
 #include "linker/graph/LinkTable.h"
+#include "server/refs/ClassByPath.h"
 #include "server/refs/KQRef.h"
 #include "support/UnitFiles.h"
 #include "support/UnitTables.h"
@@ -239,23 +241,18 @@ TEST_F(ChangedHostClasses, ServeOtherProgramsOnWhenOnlyTheirDescriptionDiffers)
 // People change a method and start their program again. Its callers know the method by its class, so both are replaced.
 TEST_F(ChangedHostClasses, ComeWithTheirChangedMethod)
 {
-    const auto change = [&] {
-        std::string file = ContentOf(m_method);
-        file[kSignaturePlace]++;
-        m_otherFiles[m_method] = file;
-    };
     Play([&] {
         Host host(PortForHosts());
         EXPECT_TRUE(Download(host, {m_second, m_method, m_class}));
         EXPECT_EQ(m_error, kNoErr);
-        change();
+        CompileAgain(m_method);
         EXPECT_TRUE(Download(host, {m_second, m_method, m_class}));
         EXPECT_EQ(m_error, kNoErr);
         EXPECT_EQ(m_errors.size(), 3u) << "each must be sent again";
 
         EXPECT_TRUE(Download(host, {m_first, m_method, m_class}));
         (void)ErrorsToldBy(host);
-        change();
+        CompileAgain(m_method);
         EXPECT_TRUE(Download(host, {m_second, m_method, m_class}));
         EXPECT_EQ(m_error, kOtherKQInMemoryErr);
         EXPECT_NE(ErrorsToldBy(host).find(m_class + " can't be replaced: " + m_first + " uses"), std::string::npos);
@@ -280,6 +277,8 @@ protected:
     static constexpr FamilyCall kCall = {"Shape", "Shape", "area"};
 
     ChangedHostFamilies() { m_tellsSignatures = true; }
+    static int32_t IsProgramThere(UDClassInstPtr*) { return FindKQByName(kAsks) != nullptr; }
+    static void Release(UDClassInstPtr* object) { object->Deflate(true); }
     std::string TextOf(const std::string& library) const override { return m_otherFiles.at(library); }
 
     // Makes the files that the host has, with a program that calls a method.
@@ -345,6 +344,29 @@ TEST_F(ChangedHostFamilies, ComeWithWhatTheirMethodsCall)
             DeployAndRun(host, next);
             CleanUp(host);
         });
+}
+
+// The program has an object of a class that it has loaded itself, and releases it only once it is closed. The parent of that class has changed.
+TEST_F(ChangedHostFamilies, WaitForObjectsThatLeaveWithTheirProgram)
+{
+    Family shapes = {{"Shape", {.methods = {{"area", {}}}}}};
+    const Version first = Make(shapes);
+    shapes["Shape"].methods["area"].number = 5;
+    const Version next = Make(shapes);
+    shapes["Circle"] = {.parent = "Shape"};
+    WriteClasses(shapes);
+    UDClassInstPtr circle;
+    Play([&] {
+        Host host(PortForHosts());
+        DeployAndRun(host, first);
+        OnMainLoop([&] {
+            const PathRef path("/c/Circle.jqclass", PathRef::kStringUnix);
+            ASSERT_EQ(JQClassDefaultInstanceFromPath(&path, GetMyComputerJQContext()->GetImportedHandle(), 0, &circle), kNoErr);
+            EXPECT_EQ((PostWork<Release, IsProgramThere>({}, &circle)), kNoErr);
+        });
+        DeployAndRun(host, next);
+        CleanUp(host);
+    });
 }
 
 // The host sends only a unit that the method calls. The client has opened the method itself, without a program.

@@ -94,6 +94,13 @@ protected:
         return other != m_otherFiles.end() ? other->second : FileOf(unit == kChanging && m_wanted == 4 ? "quadruples.kq" : unit.substr(unit.find(':') + 1));
     }
     static constexpr size_t kSignaturePlace = 88;  // in files of program units
+    // The unit is another one from now on for an engine that is told the signatures.
+    void CompileAgain(const std::string& unit)
+    {
+        std::string file = ContentOf(unit);
+        file[kSignaturePlace]++;
+        m_otherFiles[unit] = file;
+    }
     std::map<std::string, std::string> SignaturesOf(const std::vector<std::string>& units) const
     {
         std::map<std::string, std::string> signatures;
