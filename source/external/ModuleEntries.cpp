@@ -43,6 +43,14 @@ MgErr OpenModuleAnywhere(const char* name, ExtLib_t** library)
     return CodeOf([=] { return ReportIfMissing(name, LoadExternalLib(name, library)); });
 }
 
+MgErr OpenModuleAt(const PathRef& file, ExtLib_t** library)
+{
+    const MgErr err = LoadExternalLib(&file, library);
+    if (IsModuleMissing(err))
+        ReportMissingModule(file.ToString(PathRef::kStringUnix));
+    return err;
+}
+
 static MgErr FindEntries(const char* module, const ModuleEntry* rows, size_t count, void* entries, ExtLib_t* library)
 {
     for (const ModuleEntry& row : std::span(rows, count)) {

@@ -31,6 +31,7 @@ using ModuleOpener = MgErr (*)(const char* name, ExtLib_t** library);
 // Like OpenModuleOfResDir, but also searches beside the application and in all other folders for libraries of
 // programs.
 [[nodiscard]] MgErr OpenModuleAnywhere(const char* name, ExtLib_t** library);
+[[nodiscard]] MgErr OpenModuleAt(const PathRef& file, ExtLib_t** library);
 // Names the file to the user, once. Call it for a module that the engine has tried to load on its own, when a
 // program needs it.
 void ReportMissingModule(const std::string& file);

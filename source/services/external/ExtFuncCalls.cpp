@@ -132,9 +132,7 @@ static MgErr Unload(ExtFuncRecord* record)
 
 static MgErr Load(ExtFuncRecord* record, const DynLibCallDesc& names, const PathRef& path)
 {
-    MgErr err = LoadExternalLib(&path, &record->library);
-    if (IsModuleMissing(err))
-        ReportMissingModule(path.ToString(PathRef::kStringUnix));
+    MgErr err = OpenModuleAt(path, &record->library);
     err = err ? err : FindRoutine(*record, names.function, &record->function);
     for (int32_t i = 0; i < kExtFuncCallbacks && !err; i++)
         err = FindRoutine(*record, names.callbacks[i], &record->callbacks[i]);

@@ -1,5 +1,6 @@
 #include "services/scripts/ScriptServer.h"
 #include "core/JQExcept.h"
+#include "external/ModuleEntries.h"
 #include "files/manager/SystemDirs.h"
 #include "files/paths/PathFunctions.h"
 #include "linker/graph/LinkTable.h"
@@ -40,7 +41,7 @@ static MgErr LoadServer(const LinkIdentity& identity, ExtLib_t** library)
     return CodeOf([&] {
         PathRef file = ScriptServerFolder();
         file.Append(identity.SimpleName());
-        return LoadExternalLib(&file, library);
+        return OpenModuleAt(file, library);
     });
 }
 

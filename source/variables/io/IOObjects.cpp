@@ -8,7 +8,8 @@ namespace fq::variable::dynamic {
 
 // -- Variables and containers
 
-static bool IsServedHere(const IO_URL& url) { return url.isLocalHost() && !IOVRuntimeImplementation::ensureLoaded(); }
+// An address without a scheme may also mean a variable of another kind, so the library may be missing.
+static bool IsServedHere(const IO_URL& url) { return url.isLocalHost() && GetIORunTimeLibrary(false); }
 
 bool IOVariableObject::init(OrNull<const URL*> url, const char* className, JQStatus& status)
 {

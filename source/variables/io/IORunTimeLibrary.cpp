@@ -17,9 +17,18 @@ static constexpr ModuleEntry kEntries[] = {
     {offsetof(IORunTimeEntries, resolveURLAndGetLeafClassName), "ICVResolveURLAndGetLeafClassName"},
     {offsetof(IORunTimeEntries, getVarDatatype), "ICVGetVarDatatype"},
 };
-static constinit ModuleEntries<IORunTimeEntries> gIORunTimeLibrary("fqjqicv_runtime", kEntries);
+static constexpr char kFile[] = "fqjqicv_runtime.out";
+static constinit ModuleEntries<IORunTimeEntries> gIORunTimeLibrary(kFile, kEntries, nullptr, LoadExternalLibFromResDir);
 
-const IORunTimeEntries* GetIORunTimeLibrary() { return gIORunTimeLibrary.Get(); }
+const IORunTimeEntries* GetIORunTimeLibrary(bool isNeeded)
+{
+    MgErr err = kNoErr;
+    const IORunTimeEntries* const entries = gIORunTimeLibrary.Get(&err);
+    if (isNeeded && IsModuleMissing(err))
+        ReportMissingModule(kFile);
+    return entries;
+}
+
 void UnloadIORunTimeLibrary() { gIORunTimeLibrary.Unload(); }
 
 }  // namespace fq::variable

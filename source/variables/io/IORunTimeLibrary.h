@@ -30,8 +30,9 @@ struct IORunTimeEntries {
     int32_t (*getVarDatatype)(const hyx::WString* address, uint16_t* typeCode, uint8_t* isSigned, uint16_t* wordLength, int16_t* integerWordLength);
 };
 
-const IORunTimeEntries* GetIORunTimeLibrary();  // loads it on the first call; null if it is missing or lacks an entry
-void UnloadIORunTimeLibrary();                  // call only when no thread uses it
+// Loads it on the first call. Returns null if it is missing or lacks an entry. A missing one is reported if the program can't do without it.
+const IORunTimeEntries* GetIORunTimeLibrary(bool isNeeded = true);
+void UnloadIORunTimeLibrary();  // call only when no thread uses it
 
 // Calls useEntries(entries) for this module or one of those in ScanEngineLibraries.h. Returns
 // kNoIOLibraryErr if entries is null.

@@ -110,25 +110,38 @@ TEST_F(LogOfADay, NamesTheResourceFileThatIsMissing)
     EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
 }
 
-// The program only gets error numbers. It uses one of the modules for two variables.
-TEST_F(LogOfADay, NamesEachModuleThatAProgramLacksOnce)
+struct MissingModules {
+    const char* program;
+    std::vector<std::string> modules;
+};
+class LogOfMissingModules : public LogOfADay, public testing::WithParamInterface<MissingModules> {};
+
+// The program only gets error numbers.
+TEST_P(LogOfMissingModules, NamesEachOnce)
 {
-    fs::copy(fs::path(UNIT_FILES) / "loops.kq", RootFolder() + "/c");
-    Install(RootFolder() + "/c", "loops.kq");
+    const std::string unit = GetParam().program + std::string(".kq");
+    fs::copy(fs::path(UNIT_FILES) / unit, RootFolder() + "/c");
+    Install(RootFolder() + "/c", unit);
     Program engine(ENGINE_PROGRAM, m_disk.c_str());
-    ASSERT_TRUE(engine.WaitFor("loops.kq has ended")) << engine.Seen();
+    ASSERT_TRUE(engine.WaitFor(unit + " has ended")) << engine.Seen();
     EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
     for (const std::string& told : {engine.Seen(), Log()}) {
+        const std::string before = "needs the module ";
         std::vector<std::string> modules;
         std::istringstream in(told);
         for (std::string line; std::getline(in, line);)
-            if (const size_t place = line.find("needs the module "); place != line.npos)
-                modules.push_back(line.substr(place));
-        const std::string rest = ", which is missing. Copy it to /c/fq-rt/system";
-        EXPECT_THAT(modules, testing::UnorderedElementsAre("needs the module rtvarsup.out" + rest, "needs the module nbfifo.dll" + rest,
-                                                           "needs the module fqtagjq.out" + rest)) << told;
+            if (const size_t place = line.find(before); place != line.npos)
+                modules.push_back(line.substr(place + before.size()));
+        EXPECT_THAT(modules, testing::UnorderedElementsAreArray(GetParam().modules)) << told;
     }
 }
+
+// The first uses one of the modules for two variables, the second has a script.
+INSTANTIATE_TEST_SUITE_P(Of, LogOfMissingModules, testing::Values(
+    MissingModules{"loops", {"rtvarsup.out, which is missing. Copy it to /c/fq-rt/system", "nbfifo.dll, which is missing. Copy it to /c/fq-rt/system",
+                             "fqtagjq.out, which is missing. Copy it to /c/fq-rt/system"}},
+    MissingModules{"recites", {"/c/fq-rt/system/script/halves.out, which is missing"}}),
+    [](const auto& info) { return info.param.program; });
 
 TEST_F(LogOfADay, HasTheUnitThatCrashedTheEngine)
 {

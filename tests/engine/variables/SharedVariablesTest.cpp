@@ -403,6 +403,18 @@ TEST_F(OpenedVariables, AnswerWithoutTheirModules)
     Open({{"fq.var.net://rig/plant/level", 0, int32_t(0x8BBB0048)}, {"fq.var.wsq://rig/plant/level", 0, int32_t(0x8BBB0048)}});
 }
 
+// An address without a scheme is first tried as one of the I/O scan, which many machines lack.
+TEST_F(OpenedVariables, DoNotNeedTheModulesOfOthers)
+{
+    Gexon* const unit = Load("browses.kq");
+    const AutoDSHandle<LStrHandle> address(NewLStrFromStdString("//localhost"));
+    Set(unit, 0, address.Get());
+    RunToEnd(unit);
+    EXPECT_EQ(StdStringFromLStr(AutoDSHandle<LStrHandle>(Get<LStrHandle>(unit, 2))), "WSQ Variable Engine");
+    EXPECT_THAT(Lines(), testing::Not(testing::HasSubstr("fqjqicv_runtime")));
+    RemoveUnit(unit);
+}
+
 // -- On the network
 
 class NetworkVariables : public SharedVariables {
