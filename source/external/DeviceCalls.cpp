@@ -8,7 +8,7 @@ static constinit Lock<"device calls"> gLock;
 static constinit DeviceCall* gFirst = nullptr;
 static constinit uint32_t gLastNumber = 0;
 
-DeviceCall::DeviceCall() : m_task(taskIdSelf())
+DeviceCall::DeviceCall() : m_task(taskIdSelf()), m_begin(MilliSecs())
 {
     const std::lock_guard hold(gLock);
     m_number = ++gLastNumber ? gLastNumber : ++gLastNumber;
@@ -26,13 +26,13 @@ DeviceCall::~DeviceCall()
         m_next->m_former = m_former;
 }
 
-uint32_t DeviceCallOf(int32_t taskId)
+uint32_t DeviceCallOf(int32_t taskId, uint32_t leastMs)
 {
     const std::lock_guard hold(gLock);
     const DeviceCall* call = gFirst;
     while (call && call->m_task != taskId)
         call = call->m_next;
-    return call ? call->m_number : 0;
+    return call && MilliSecs() - call->m_begin >= leastMs ? call->m_number : 0;
 }
 
 bool AnyDeviceCalls()

@@ -13,12 +13,14 @@ public:
     DeviceCall& operator=(const DeviceCall&) = delete;
 
 private:
-    friend uint32_t DeviceCallOf(int32_t taskId);
+    friend uint32_t DeviceCallOf(int32_t taskId, uint32_t leastMs);
     const int32_t m_task;
+    const uint32_t m_begin;
     uint32_t m_number;
     DeviceCall *m_next, *m_former = nullptr;
 };
-uint32_t DeviceCallOf(int32_t taskId);  // returns the number of the task's current device call; 0 if none
+// Returns the number of the task's current device call; 0 if there is none, or if it has lasted less than `leastMs`.
+uint32_t DeviceCallOf(int32_t taskId, uint32_t leastMs = 0);
 bool AnyDeviceCalls();
 
 // Sets the function that ends the process while device calls are still waiting. Only the engine's own program

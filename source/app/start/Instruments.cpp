@@ -15,6 +15,7 @@
 #include "net/Errands.h"
 #include <atomic>
 #include <memory>
+#include <optional>
 
 // -- Requests of the old kind, which continue while their programs run
 
@@ -38,16 +39,19 @@ static constexpr DevicePrograms kDevicePrograms = {.isStopped = IsCurrentClumpSt
 
 // -- Start and end
 
+static constinit std::optional<ClockTime> gEndBegan;
+
 // Called once a second for each program that was stopped long ago, so with several programs the next call may come at once.
 static void EndLongCalls()
 {
-    constexpr uint32_t kAlmostASecond = 900;
+    constexpr uint32_t kAlmostASecond = 900, kAMinute = 60'000;
     static constinit ClockTime lastHelp = 0;
     const ClockTime now = MilliSecs();
-    if (VisaEndCallsForResets())
+    const bool isTooLate = gEndBegan && now - *gEndBegan > kAMinute;  // a program may ask a silent instrument again and again
+    if (!isTooLate && VisaEndCallsForResets())
         lastHelp = now;
     else if (now - lastHelp > kAlmostASecond)
-        EndWithoutSilentDevices();
+        EndWithoutSilentDevices(isTooLate ? 1000 : 2500);  // many calls end by themselves after 2 s
 }
 
 MgErr StartInstruments()
@@ -59,6 +63,7 @@ MgErr StartInstruments()
         err = OculRegistryInit();
     if (err)
         return err;
+    gEndBegan.reset();
     SetDevicePrograms(&kDevicePrograms);
     SetLongResetHook(EndLongCalls);
     BeginGuardOfMainThread();
@@ -66,7 +71,11 @@ MgErr StartInstruments()
     return kNoErr;
 }
 
-void EndInstrumentWaits() { VisaMgrEndWaits(); }
+void EndInstrumentWaits()
+{
+    gEndBegan = MilliSecs();
+    VisaMgrEndWaits();
+}
 
 void StopInstruments()
 {

@@ -24,15 +24,15 @@
 #include <utility>
 #include <vector>
 
-// Returns the clumps that wait for devices. The list is also empty if any other clump is running, since that
+// Returns the clumps that wait for silent devices. The list is also empty if any other clump is running, since that
 // one ends by itself.
-static std::vector<QElement*> ClumpsAtDevices()
+static std::vector<QElement*> ClumpsAtDevices(uint32_t silentMs)
 {
     std::vector<QElement*> clumps;
     bool doOthersRun = false;
     ForEachEContext([&](EContext* runner) {
         QElement* const clump = runner->OnUISystem() ? nullptr : runner->running.Get();
-        if (clump && DeviceCallOf(runner->task))
+        if (clump && DeviceCallOf(runner->task, silentMs))
             clumps.push_back(clump);
         else
             doOthersRun = doOthersRun || clump;
@@ -56,12 +56,12 @@ static int32_t EndAfterAWhile(void*)
     return 0;
 }
 
-void EndWithoutSilentDevices()
+void EndWithoutSilentDevices(uint32_t silentMs)
 {
     const ProcessEnd end = GetProcessEnd();
     if (!end || !MainLoop_Default::Inst()->WasStopped())
         return;
-    const std::vector<QElement*> clumps = ClumpsAtDevices();
+    const std::vector<QElement*> clumps = ClumpsAtDevices(silentMs);
     // the thread that closes the files would not return, and it holds the module's lock
     if (clumps.empty() || AreVantrelFilesBeingClosed())
         return;

@@ -64,9 +64,11 @@ TEST_F(DevicesAtTheEnd, MayBeServersOfFeedsThatLetNobodyGo)
     EXPECT_EQ(Measured(), "7 bar");
 }
 
-TEST_F(DevicesAtTheEnd, AreSwitchedOffByTheirProgram)
+class SwitchedOff : public DevicesAtTheEnd, public testing::WithParamInterface<std::string> {};
+
+TEST_P(SwitchedOff, ByTheirProgram)
 {
-    Install("off", "mutefeed.out", "mute.o");
+    Install(GetParam(), "mutefeed.out", "mute.o");
     Program engine(ENGINE_PROGRAM, RootFolder().c_str());
     ASSERT_TRUE(engine.WaitFor("The instrument is on")) << engine.Seen();
     kill(engine.Id(), SIGTERM);
@@ -74,6 +76,9 @@ TEST_F(DevicesAtTheEnd, AreSwitchedOffByTheirProgram)
     EXPECT_TRUE(engine.WaitFor("The program has done all")) << "the engine didn't wait for the program: " << engine.Seen();
     EXPECT_EQ(engine.EndByItself(), 0);
 }
+
+// An instrument that is open, and one that is opened again, which takes more than a second.
+INSTANTIATE_TEST_SUITE_P(Devices, SwitchedOff, testing::Values("off", "again"), [](const testing::TestParamInfo<std::string>& info) { return info.param; });
 
 TEST_F(DevicesAtTheEnd, AreWaitedForWhenTheyAreSlow)
 {

@@ -58,10 +58,10 @@ static ResumePoint KeepItOn(struct QElement* element)
     return RunIsDone();
 }
 
-/* Makes the next opening of the instrument hang. */
-static void LeaveSlowInstrument(void)
+/* Makes the next opening of the instrument take a while. */
+static void LeaveSlowInstrument(const char* command)
 {
-    OpenInstrument("OPEN 600000");
+    OpenInstrument(command);
     VisaClose((void*)device);
 }
 
@@ -120,7 +120,11 @@ ResumePoint Main(struct QElement* element)
         OpenInstrument("TIME -1");
         Print("The instrument is on");
         return KeepItOn(element);
-    case 's': LeaveSlowInstrument(), Start_Other(), WriteToInstrument(); break;
+    case 'a':
+        LeaveSlowInstrument("OPEN 1200");
+        Print("The instrument is on");
+        return KeepItOn(element);
+    case 's': LeaveSlowInstrument("OPEN 600000"), Start_Other(), WriteToInstrument(); break;
     case 'f': ForgetDevices(); break;
     case 'c': return OpenFeed();
     }
