@@ -140,7 +140,8 @@
 // kept value to both functions; they copy the value.
 //
 // To call an outside function, return "Call_Turn(90, 1.5, Next)". The function must return an I32, which Next reads as Turn_result.
-// Turn_error is an error code, or 0. Each clump has its own. Texts and arrays are passed without a copy.
+// Turn_error is an error code, or 0. Each clump that calls has its own, and others read those of the last call. Texts and arrays are passed
+// without a copy.
 //
 // A reference such as Gauge is a number. Pass it to "CallUnit(Gauge, TERMINALS(&level), Next)" (see References.h) and to routines of the
 // engine.

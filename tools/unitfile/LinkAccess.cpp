@@ -16,10 +16,9 @@ static std::string ValueAccess(const UsedGlobal& global, uint32_t i, int32_t pla
 // `number` counts the lines "call" and "function": see OwnCallRecord.
 static std::string FunctionAccess(const OutsideFunction& function, int32_t record, uint32_t number)
 {
-    const std::string &name = function.name, place = std::to_string(record), size = std::to_string(OutsideCallSize(function));
-    const auto callOf = [&](const std::string& clump) {
-        return "OutsideCallAt(gDataSpace, (struct OutsidePlace){" + place + ", " + size + "}, " + clump + "(" + std::to_string(number) + "))";
-    };
+    const std::string &name = function.name, place = std::to_string(record), line = std::to_string(number);
+    const std::string calls = "(struct OutsidePlace){" + place + ", " + std::to_string(OutsideCallSize(function)) + "}, ";
+    const std::string made = "OutsideCallOf(" + calls + line + ")";
     std::string types, params, stored, passed;
     for (uint32_t i = 0; i < function.takes.size(); i++) {
         const std::string &type = function.takes[i].cType, param = "value" + std::to_string(i), slot = "*(" + type + "*)(call->values + " + std::to_string(8 * i) + ")";
@@ -32,9 +31,9 @@ static std::string FunctionAccess(const OutsideFunction& function, int32_t recor
            "static int Enter_" + name + "(struct OutsideCall* call)\n{\n" +
            "    call->result = ((int (*)(" + (types.empty() ? "void" : types) + "))call->function)(" + passed + ");\n    return 0;\n}\n" +
            "static inline MUST_BE_RETURNED ResumePoint Call_" + name + "(" + params + "ResumePoint (*next)(struct QElement*))\n{\n" +
-           "    struct OutsideCall* call = " + callOf("OwnCallRecord") + ";\n" + stored + "    return EnterLibrary(" + place + ", call, Enter_" + name + ", next);\n}\n" +
-           "#define " + name + "_result (*ResultOfOutsideCall(" + callOf("CallRecordOf") + "))\n" +
-           "#define " + name + "_error (*ErrorOfOutsideCall(" + callOf("CallRecordOf") + "))\n";
+           "    struct OutsideCall* call = NewOutsideCall(" + calls + "OwnCallRecord(" + line + "));\n" + stored + "    return EnterLibrary(" + place + ", call, Enter_" + name + ", next);\n}\n" +
+           "#define " + name + "_result (*ResultOfOutsideCall(" + made + "))\n" +
+           "#define " + name + "_error (*ErrorOfOutsideCall(" + made + "))\n";
 }
 
 std::string LinkAccess(const UnitDescription& unit, const UnitLayout& layout)

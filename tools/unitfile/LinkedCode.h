@@ -13,6 +13,7 @@ struct OutsideFunction {
     int isEngineCalled;
     void* instance;                  /* used by the library's helpers */
     void *path, *library;
+    unsigned last, unused;           /* the record of the last call; see OutsideCallOf */
 };
 struct OutsideCall {
     void* function;
@@ -25,6 +26,11 @@ struct OutsidePlace { int function, callSize; };
 static inline struct OutsideCall* OutsideCallAt(struct DSHeader* dataSpace, struct OutsidePlace place, unsigned record)
 {
     return (struct OutsideCall*)((char*)dataSpace + place.function + kOutsideFunctionSize + record * place.callSize);
+}
+static inline struct OutsideCall* NewOutsideCall(struct OutsidePlace place, unsigned record)
+{
+    ((struct OutsideFunction*)UNIT_AT(place.function))->last = record;
+    return OutsideCallAt(gDataSpace, place, record);
 }
 /* These are functions, because the unit may have kept values called "result" and "error", which are macros. */
 static inline int* ResultOfOutsideCall(struct OutsideCall* call) { return &call->result; }

@@ -766,6 +766,13 @@ static inline unsigned CallRecordOf(unsigned call)
             caller = i;
     return caller;
 }
+/* Other clumps read the last call of all, also in later runs: it may have opened something for them. */
+static inline struct OutsideCall* OutsideCallOf(struct OutsidePlace place, unsigned call)
+{
+    const unsigned clump = ClumpNumber(), own = clump < gDataSpace->clumpCount ? clump : 0;
+    const int isOwn = SignalsOf(gDataSpace)->clumps[own].calls >> call % 32 & 1;
+    return OutsideCallAt(gDataSpace, place, isOwn ? own : ((struct OutsideFunction*)UNIT_AT(place.function))->last);
+}
 /* Copies the debugger's settings for a call from the first clump's record, the only one that debuggers know. */
 static inline void TakeWishes(int record, int first) { ((struct KQParamTable*)UNIT_AT(record))->flags = ((struct KQParamTable*)UNIT_AT(first))->flags; }
 

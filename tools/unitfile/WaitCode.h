@@ -284,8 +284,8 @@ static __attribute__((noinline, unused)) void StartClump(int number, const char*
     const unsigned begun = MilliSecs();
     while (clump != gElement && IsClumpRunning(clump) && MilliSecs() - begun < kLongestEnd) {  /* it may have signalled its end */
     }
-    while (__atomic_exchange_n(&signals->isStarting, 1, __ATOMIC_ACQUIRE)) {
-    }
+    while (__atomic_exchange_n(&signals->isStarting, 1, __ATOMIC_ACQUIRE))
+        RealWait(0, MilliSecs() + 1, MilliSecs(), 0);  /* a critical clump must let the one go on that has the turn */
     const int isBusy = (clump != gElement ? IsClumpBusy(clump) : IsClumpDue(clump)) || signals->clumps[number].next;
     if (!isBusy) {
         clump->resumePoint = run;

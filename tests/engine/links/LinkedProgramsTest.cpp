@@ -247,6 +247,10 @@ TEST_F(LinkedPrograms, GetTheirOwnAnswersFromOneFunction)
         EXPECT_EQ(Get(program, kWrong), 0) << "of " << 2 * Get(program, kRounds);
         EXPECT_EQ(std::abs(Get(program, kAnswer)), Get(program, kRounds)) << "a clump that hasn't called must find another's answer";
     }
+    const int32_t last = Get(program, kAnswer);
+    Set(program, kRounds, 0);
+    RunToEnd(program);
+    EXPECT_EQ(Get(program, kAnswer), last) << "also in a run without calls";
     RemoveUnit(program);
 }
 

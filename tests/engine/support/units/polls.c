@@ -29,6 +29,10 @@ ResumePoint Other(struct QElement* element) { return Call_Ask(theirs, Theirs); }
 ResumePoint Main(struct QElement* element)
 {
     errors = 0;
+    if (!Get_rounds()) {
+        Start_Last();
+        return 0;
+    }
     mine = 1;
     theirs = -1;
     running = 2;
