@@ -13,6 +13,7 @@
 #include "linker/close/AutoCloseOperation.h"
 #include "loading/OpenInstrument.h"
 #include "units/Gexon.h"
+#include "units/graph/CallCycles.h"
 #include "units/graph/KQLinkObj.h"
 #include "units/KQDisposal.h"
 #include "units/KQKinds.h"
@@ -119,13 +120,13 @@ public:
             AddClass(child);
     }
 
-    // Returns a unit because of which all have to stay; null if there is none. What the host doesn't send may only go with units that call it, and
+    // Returns a unit because of which all have to stay; null if there is none. What the host doesn't send may only go with units that use it, and
     // not if it runs by itself or somebody has opened it.
     const Gexon* NeededByOthers() const
     {
         if (!m_takesUnsent)
             return nullptr;
-        std::vector<const Gexon*> unsent;
+        std::vector<Gexon*> unsent;
         for (Gexon* const unit : units) {
             if (IsOnList(unit))
                 continue;
@@ -134,10 +135,14 @@ public:
             if (!ClassOf(unit))  // methods go with their class
                 unsent.push_back(unit);
         }
-        const auto goesWithCaller = [&](const Gexon* unit) {  // references don't count: a unit may refer back to the program that it serves
-            return std::ranges::any_of(unit->m_callers, [&](Gexon* caller) { return ProgramOf(caller) && !std::ranges::count(unsent, ProgramOf(caller)); });
+        // A unit may refer back to the program that calls it, which doesn't go with it.
+        const auto goesWithUser = [&](Gexon* unit) {
+            return std::ranges::any_of(UsersOf(unit), [&](Gexon* user) {
+                Gexon* const program = ProgramOf(user);
+                return program && !std::ranges::count(unsent, program) && (std::ranges::count(unit->m_callers, user) || !IsCalledFromForReservation(program, unit));
+            });
         };
-        for (auto next = unsent.begin(); (next = std::ranges::find_if(unsent, goesWithCaller)) != unsent.end();)
+        for (auto next = unsent.begin(); (next = std::ranges::find_if(unsent, goesWithUser)) != unsent.end();)
             unsent.erase(next);
         return unsent.empty() ? nullptr : unsent.back();
     }
