@@ -55,6 +55,18 @@ static std::vector<Gexon*> UsersOf(const Gexon* unit)
     return users;
 }
 
+// Returns the users that this unit is there for: not those that it calls itself, and that only refer back to it in their diagrams.
+static std::vector<Gexon*> ProgramsWith(Gexon* unit)
+{
+    std::vector<Gexon*> programs;
+    for (Gexon* const user : UsersOf(unit)) {
+        Gexon* const program = ProgramOf(user);
+        if (program && program != unit && (std::ranges::count(unit->m_callers, user) || !IsCalledFromForReservation(program, unit)))
+            programs.push_back(program);
+    }
+    return programs;
+}
+
 static bool IsUsedByOthers(Gexon* unit)
 {
     return unit->m_remoteViewers || Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr) ||
@@ -135,16 +147,13 @@ public:
             if (!ClassOf(unit))  // methods go with their class
                 unsent.push_back(unit);
         }
-        // A unit may refer back to the program that calls it, which doesn't go with it.
-        const auto goesWithUser = [&](Gexon* unit) {
-            return std::ranges::any_of(UsersOf(unit), [&](Gexon* user) {
-                Gexon* const program = ProgramOf(user);
-                return program && !std::ranges::count(unsent, program) && (std::ranges::count(unit->m_callers, user) || !IsCalledFromForReservation(program, unit));
-            });
+        const auto goes = [&](Gexon* unit) {
+            return std::ranges::any_of(ProgramsWith(unit), [&](Gexon* program) { return !std::ranges::count(unsent, program); });
         };
-        for (auto next = unsent.begin(); (next = std::ranges::find_if(unsent, goesWithUser)) != unsent.end();)
+        for (auto next = unsent.begin(); (next = std::ranges::find_if(unsent, goes)) != unsent.end();)
             unsent.erase(next);
-        return unsent.empty() ? nullptr : unsent.back();
+        const auto top = std::ranges::find_if(unsent, [](Gexon* unit) { return ProgramsWith(unit).empty(); });
+        return top != unsent.end() ? *top : unsent.empty() ? nullptr : unsent.back();
     }
     // Returns a unit that can't be closed as long as somebody who has opened it calls it; null if there is none.
     const Gexon* Held() const

@@ -382,9 +382,10 @@ TEST_F(ChangedDeployments, LeaveTheFormerProgramIfAnotherOneNeedsIt)
 {
     const std::string shared = "sum.kq";
     const std::vector<std::string> calls = {"foreman.kq", "worker.kq", shared}, refers = {"leans.kq", "tally.kq", shared};
+    const std::vector<std::string> callsTwice = {"sumthrice.kq", "sumtwice.kq", shared};  // itself, and by another unit
     Play([&] {
         Host host(PortForHosts());
-        for (const auto& [deployed, other] : {std::pair(calls, refers), {refers, calls}}) {
+        for (const auto& [deployed, other] : {std::pair(calls, refers), {refers, calls}, {calls, callsTwice}}) {
             EXPECT_TRUE(Download(host, deployed));
             EXPECT_TRUE(Download(host, other));
             Start(deployed[0], INT32_MAX);
