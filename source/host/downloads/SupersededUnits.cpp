@@ -19,6 +19,7 @@
 #include "units/KQKinds.h"
 #include <algorithm>
 #include <cstring>
+#include <ranges>
 
 bool HasSignature(LinkObj* object, const JQGuidType& signature)
 {
@@ -138,8 +139,8 @@ public:
     {
         if (!m_takesUnsent)
             return nullptr;
-        std::vector<Gexon*> unsent;
-        for (Gexon* const unit : units) {
+        std::vector<Gexon*> unsent;  // programs first, as they decide about the others
+        for (Gexon* const unit : units | std::views::reverse) {
             if (IsOnList(unit))
                 continue;
             if (RunsItself(unit) || Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr))
@@ -153,7 +154,7 @@ public:
         for (auto next = unsent.begin(); (next = std::ranges::find_if(unsent, goes)) != unsent.end();)
             unsent.erase(next);
         const auto top = std::ranges::find_if(unsent, [](Gexon* unit) { return ProgramsWith(unit).empty(); });
-        return top != unsent.end() ? *top : unsent.empty() ? nullptr : unsent.back();
+        return top != unsent.end() ? *top : unsent.empty() ? nullptr : unsent.front();
     }
     // Returns a unit that can't be closed as long as somebody who has opened it calls it; null if there is none.
     const Gexon* Held() const
