@@ -13,11 +13,13 @@
 #include "linker/close/AutoCloseOperation.h"
 #include "loading/OpenInstrument.h"
 #include "units/Gexon.h"
+#include "units/graph/CallCycles.h"
 #include "units/graph/KQLinkObj.h"
 #include "units/KQDisposal.h"
 #include "units/KQKinds.h"
 #include <algorithm>
 #include <cstring>
+#include <ranges>
 
 bool HasSignature(LinkObj* object, const JQGuidType& signature)
 {
@@ -52,6 +54,18 @@ static std::vector<Gexon*> UsersOf(const Gexon* unit)
     for (LinkRefIterator refs(unit->m_linkObj->GetRefdBy(), kStaticRef); refs.More(); refs.Next())
         users.push_back(UnitOf(refs.Current()->GetRefer()));
     return users;
+}
+
+// Returns the users that this unit is there for: not those that it calls itself, and that only refer back to it in their diagrams.
+static std::vector<Gexon*> ProgramsWith(Gexon* unit)
+{
+    std::vector<Gexon*> programs;
+    for (Gexon* const user : UsersOf(unit)) {
+        Gexon* const program = ProgramOf(user);
+        if (program && program != unit && (std::ranges::count(unit->m_callers, user) || !IsCalledFromForReservation(program, unit)))
+            programs.push_back(program);
+    }
+    return programs;
 }
 
 static bool IsUsedByOthers(Gexon* unit)
@@ -119,14 +133,14 @@ public:
             AddClass(child);
     }
 
-    // Returns a unit because of which all have to stay; null if there is none. What the host doesn't send may only go with units that call it, and
+    // Returns a unit because of which all have to stay; null if there is none. What the host doesn't send may only go with units that use it, and
     // not if it runs by itself or somebody has opened it.
     const Gexon* NeededByOthers() const
     {
         if (!m_takesUnsent)
             return nullptr;
-        std::vector<const Gexon*> unsent;
-        for (Gexon* const unit : units) {
+        std::vector<Gexon*> unsent;  // programs first, as they decide about the others
+        for (Gexon* const unit : units | std::views::reverse) {
             if (IsOnList(unit))
                 continue;
             if (RunsItself(unit) || Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr))
@@ -134,12 +148,13 @@ public:
             if (!ClassOf(unit))  // methods go with their class
                 unsent.push_back(unit);
         }
-        const auto goesWithCaller = [&](const Gexon* unit) {  // references don't count: a unit may refer back to the program that it serves
-            return std::ranges::any_of(unit->m_callers, [&](Gexon* caller) { return ProgramOf(caller) && !std::ranges::count(unsent, ProgramOf(caller)); });
+        const auto goes = [&](Gexon* unit) {
+            return std::ranges::any_of(ProgramsWith(unit), [&](Gexon* program) { return !std::ranges::count(unsent, program); });
         };
-        for (auto next = unsent.begin(); (next = std::ranges::find_if(unsent, goesWithCaller)) != unsent.end();)
+        for (auto next = unsent.begin(); (next = std::ranges::find_if(unsent, goes)) != unsent.end();)
             unsent.erase(next);
-        return unsent.empty() ? nullptr : unsent.back();
+        const auto top = std::ranges::find_if(unsent, [](Gexon* unit) { return ProgramsWith(unit).empty(); });
+        return top != unsent.end() ? *top : unsent.empty() ? nullptr : unsent.front();
     }
     // Returns a unit that can't be closed as long as somebody who has opened it calls it; null if there is none.
     const Gexon* Held() const

@@ -318,6 +318,23 @@ TEST_F(Deployments, ReplaceUnitsOfClientsOrFail)
     });
 }
 
+// The host sends no signatures. A program from the engine's disk refers to the former unit in its diagram.
+TEST_F(Deployments, DontTakeTheFormerUnitOfAnotherProgram)
+{
+    const std::string shared = "sum.kq";
+    Place("burrows.kq");
+    Place(shared.c_str());
+    Play([&] {
+        Host host(PortForHosts());
+        OnMainLoop([this] { m_ref = Open("burrows.kq"); });
+        CompileAgain(shared);
+        EXPECT_TRUE(Download(host, {shared}));
+        EXPECT_EQ(m_errors[shared], kOtherKQInMemoryErr);
+        EXPECT_NE(ErrorsToldBy(host).find("burrows.kq uses"), std::string::npos);
+        CleanUp(host);
+    });
+}
+
 // The host closes no unit first, and clients may show or use the units that it replaces.
 TEST_F(ShownDeployments, ReplaceWhatHasChanged)
 {
@@ -365,9 +382,10 @@ TEST_F(ChangedDeployments, LeaveTheFormerProgramIfAnotherOneNeedsIt)
 {
     const std::string shared = "sum.kq";
     const std::vector<std::string> calls = {"foreman.kq", "worker.kq", shared}, refers = {"leans.kq", "tally.kq", shared};
+    const std::vector<std::string> callsTwice = {"sumthrice.kq", "sumtwice.kq", shared};  // itself, and by another unit
     Play([&] {
         Host host(PortForHosts());
-        for (const auto& [deployed, other] : {std::pair(calls, refers), {refers, calls}}) {
+        for (const auto& [deployed, other] : {std::pair(calls, refers), {refers, calls}, {calls, callsTwice}}) {
             EXPECT_TRUE(Download(host, deployed));
             EXPECT_TRUE(Download(host, other));
             Start(deployed[0], INT32_MAX);
@@ -440,6 +458,24 @@ TEST_F(ChangedDeployments, TakeAlongWhatOnlyTheyHaveUsed)
             });
             CleanUp(host);
         }
+    });
+}
+
+// The diagram of the former program refers to a unit that calls what has changed. The new program does without that unit.
+TEST_F(ChangedDeployments, TakeAlongWhatOnlyTheirDiagramsReferredTo)
+{
+    const std::string program = "leans.kq", former = "tally.kq", kept = "sum.kq";
+    m_otherFiles[former] = FileOf("sumtwice.kq");
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {program, former, kept}));
+        EXPECT_EQ(m_error, kNoErr);
+        m_otherFiles[program] = FileOf("sumtwice.kq");
+        CompileAgain(kept);
+        EXPECT_TRUE(Download(host, {program, kept}));
+        EXPECT_EQ(m_error, kNoErr);
+        OnMainLoop([&] { EXPECT_FALSE(FindKQByName(former)); });
+        CleanUp(host);
     });
 }
 
