@@ -13,6 +13,7 @@
 #include "server/refs/KQRef.h"
 #include "server/refs/OnMainThread.h"
 #include "support/TimeLimit.h"
+#include "text/strings/StringUtils.h"
 #include "units/graph/DownLoadableLinkObj.h"
 #include <optional>
 #include <thread>
