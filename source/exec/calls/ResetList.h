@@ -1,6 +1,6 @@
 // Resets of units. A reset marks the clumps of a data space; those that are running end at their
 // next yield point. Until the last of them has ended, the data space is in the list of resets in
-// progress.
+// progress. docs/stops.md has the rules for all code that stops units or waits for their end.
 #pragma once
 #include "components/CodeEvents.h"
 #include "exec/dataspace/DSHeader.h"
