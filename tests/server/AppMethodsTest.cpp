@@ -75,15 +75,18 @@ TEST_F(AppMethods, KeepOneValueForEachName)
     EXPECT_EQ(Call(kDelete, {nullptr, name.Data()}), kArgErr);
 }
 
-TEST_F(AppMethods, VariantsTakeTheTypeOfOthers)
+TEST_F(AppMethods, VariantsTakeTheTypeAndAttributesOfOthers)
 {
     const int32_t number = 7;
     const double like = 0;
     JqVariant value, wanted, *given = &value, *model = &wanted, *out = nullptr;
     ASSERT_EQ(value.SetContents(&number, GetiL()) | wanted.SetContents(&like, GetfD()), kNoErr);
+    ASSERT_EQ(value.SetAttribute("origin", &number, GetiL()) | wanted.SetAttribute("unit", &number, GetiL()), kNoErr);
     ASSERT_EQ(Call(kConvert, {&out, &given, &model}), kNoErr);
     EXPECT_EQ(out->GetType(), GetfD());
     EXPECT_EQ(*static_cast<double*>(out->GetData()), 7);
+    EXPECT_TRUE(out->HasAttributeNamed("unit"));
+    EXPECT_FALSE(out->HasAttributeNamed("origin"));
     delete out;
     out = nullptr;
     EXPECT_EQ(Call(kConvert, {&out, &given, nullptr}), kArgErr);

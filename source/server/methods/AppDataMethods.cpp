@@ -124,7 +124,7 @@ static MgErr ConvertVariant(const AppMethodCall& call)
     OrThrow(converted->CopyFrom(*wanted));
     if (datum.GetData())
         OrThrow(value->GetContents(datum.GetData(), type));
-    OrThrow(converted->SetContents(datum.GetData(), type));
+    OrThrow(converted->SetContents(datum.GetData(), type, kKeepAttributes));
     JqVariant*& out = *call.VariantPlace(0);
     delete std::exchange(out, converted.release());
     return kNoErr;
