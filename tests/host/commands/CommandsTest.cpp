@@ -5,6 +5,7 @@
 #include "host/RTEmbEditor.h"
 #include "host/TalkingHost.h"
 #include "host/commands/HostCommand.h"
+#include "net/Errands.h"
 #include "net/PacketBlocks.h"
 #include "panels/units/UnitState.h"
 #include "panels/viewers/FPObserver.h"
@@ -273,17 +274,19 @@ TEST_F(HostCommands, AreAnsweredWhateverFails)
             }
             host->SendCommand(opCode, tail, channel, {}, kHostChannel);
             const uint32_t asked = host->Sequence();
-            host->SendCommand(kOpSync);
             {
                 const FailingAllocation failing(after);
-                RunLoopUntil([this] {
+                RunLoopUntil([=, this] {
                     const RTConnection* const connection = m_protocol->ListedConnection();
-                    return !connection || (connection->lastReceived == host->Sequence() && !MessageConnection::AnyCalls());
+                    return !connection || (connection->lastReceived == asked && !MessageConnection::AnyCalls());
                 });
+                EXPECT_TRUE(AwaitErrands(ErrandFor::kSearches, 60'000));  // another thread makes the list of tags
+                RunLoop();
                 hasFailed = FailingAllocation::HasFailed();
             }
             bool isAnswered = false;
             try {
+                host->SendCommand(kOpSync);
                 for (Host::Message message = host->ReceiveMessage(); message.header.opCode != kOpSyncAck; message = host->ReceiveMessage())
                     isAnswered |= message.header.answers == asked;
             } catch (const std::runtime_error&) {
