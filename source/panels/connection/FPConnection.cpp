@@ -73,7 +73,11 @@ void FPConnection::Close(MgErr whyOrNone)
 
 // -- Sending
 
-void FPConnection::NoteProgress() { m_lastProgress = UptimeInSecs(); }
+void FPConnection::NoteProgress()
+{
+    m_lastProgress = UptimeInSecs();
+    m_overdueSince = 0;
+}
 
 // Notes progress, except after messages that are sent ahead of others: these are written even if the client no longer acknowledges
 // anything.
@@ -85,11 +89,16 @@ void FPConnection::HasWritten()
 
 bool FPConnection::IsStalled()
 {
-    const uint32_t now = UptimeInSecs();
+    constexpr int32_t kToReadSecs = 2;
     if (!Queue().Count() && !IsWriting())
-        m_lastProgress = now;
+        NoteProgress();
+    const uint32_t now = UptimeInSecs();
     const auto since = int32_t(now - m_lastProgress);  // below 0 if there was progress meanwhile
-    return !m_debugs && since > 0 && uint32_t(since) > m_globals.stallLimit;
+    if (m_debugs || since <= 0 || uint32_t(since) <= m_globals.stallLimit)
+        return false;
+    // The engine itself may have been paused. Then it first has to read what the client has acknowledged meanwhile.
+    uint32_t overdueSince = 0;
+    return !m_overdueSince.compare_exchange_strong(overdueSince, now) && int32_t(now - overdueSince) >= kToReadSecs;
 }
 
 MgErr FPConnection::Enqueue(FPMsgInfo&& message, bool atHead)

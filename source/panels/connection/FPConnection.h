@@ -82,6 +82,7 @@ private:
     const bool m_debugs;
     std::atomic<int32_t> m_valueCount = 0;
     std::atomic<uint32_t> m_lastProgress;       // when the client last read something, by UptimeInSecs
+    std::atomic<uint32_t> m_overdueSince = 0;   // when IsStalled first found that the client has read nothing for too long; 0 if it hasn't
     const SplitTimer m_timeToAskIn;
     bool m_sendsPassing = false;                // the message being sent doesn't wait for acknowledgements
 

@@ -24,7 +24,7 @@
 #include <utility>
 
 FPServerConnection::FPServerConnection(ProtocolGlobals& globals, uint32_t conn, const NCAddr& peer, bool debugs)
-    : FPConnection(globals, conn, peer, debugs), m_channel(conn), m_lastRead(MilliSecs())
+    : FPConnection(globals, conn, peer, debugs), m_channel(conn)
 {
 }
 
@@ -184,7 +184,7 @@ void FPServerConnection::LogNetTraffic(const Passed& message)
 
 // -- Inactive clients
 
-void FPServerConnection::HasRead() { m_lastRead = MilliSecs(); }
+void FPServerConnection::HasRead() { m_silentChecks = 0; }
 
 void FPServerConnection::Establish(const std::string& clientNameOrNone)
 {
@@ -201,14 +201,15 @@ void FPServerConnection::Establish(const std::string& clientNameOrNone)
 
 void FPServerConnection::CheckInactivity()
 {
-    const uint32_t silence = MilliSecs() - m_lastRead;
+    // The clock would also count the time for which the engine itself was paused, and couldn't read what the client said.
+    const uint64_t silence = uint64_t(m_silentChecks++) * gFP.pingInterval;
     (void)OccurWaitStart(&m_inactivityTimer, int32_t(gFP.pingInterval));
     if (IsStalled())
         End(kNetTimeoutErr);
     // Leaves the client time to answer a ping.
-    else if (gFP.inactivityLimit && silence > std::max(gFP.inactivityLimit, 2 * gFP.pingInterval))
+    else if (gFP.inactivityLimit && silence >= std::max(gFP.inactivityLimit, 2 * gFP.pingInterval))
         Close(kNoErr);  // a second call ends the connection, if the client doesn't read the goodbye either
-    else if (silence > gFP.pingInterval)
+    else if (silence >= gFP.pingInterval)
         (void)SendPacket(FPMsgInfo(kFPKeepAlive));
 }
 

@@ -219,16 +219,43 @@ TEST_F(PanelClients, WhoSendRubbishHarmNobodyElse)
 
 class SilentPanelClients : public PanelTest {
 protected:
-    SilentPanelClients() : PanelTest("RemotePanel.PingInterval=20\nRemotePanel.InactivityLimit=600000\n") {}
+    SilentPanelClients() : PanelTest("RemotePanel.PingInterval=20\nRemotePanel.InactivityLimit=100\n") {}
 };
 
 TEST_F(SilentPanelClients, ArePingedThenDisconnected)
 {
     Client& client = ConnectAndAskIn();
     EXPECT_EQ(client.Hear().header.opCode, kFPKeepAlive);
-    AdvanceClock(600'000);
     while (client.Hear().header.opCode != kFPDisconnect) {}
     EXPECT_TRUE(client.IsClosed());
+}
+
+// As in a suspended container: the clock goes on, but the engine reads nothing.
+TEST_F(PanelClients, StayThoughTheEngineWasPaused)
+{
+    Client& client = ConnectAndAskIn();
+    for (LongWait wait; !client.HasNews() && wait.GoesOn(); RunLoop())
+        AdvanceClock(600'000);
+    EXPECT_EQ(client.Hear().header.opCode, kFPKeepAlive);
+}
+
+TEST_F(PanelClients, StayThoughTheEngineWasPausedBeforeItReadTheirAcknowledgement)
+{
+    Client& client = ConnectAndAskIn();
+    const FPServerConnectionPtr connection = AllFPConnections()[0];
+    const auto send = [&](uint32_t time) {
+        FPMsgInfo message(kFPControlTime);
+        message.args[0] = time;
+        EXPECT_EQ(connection->SendPacket(std::move(message)), kNoErr);
+    };
+    for (uint32_t time = 1; time <= 20; time++)
+        send(time);
+    for (uint32_t time = 1; time <= 11; time++)
+        EXPECT_EQ(client.Hear().header.args[0], time);
+    client.Say(kFPAck, "", {}, 10);
+    AdvanceClock(61'000);
+    send(21);
+    EXPECT_EQ(client.Hear().header.args[0], 12u);
 }
 
 TEST_F(PanelClients, WaitingMessagesReplaceEachOther)
@@ -289,8 +316,10 @@ TEST_F(SilentReaders, LoseTheirPlaceThoughTooMuchWaitsForThem)
     FPServerConnection& connection = ConnectAndReadNothing();
     for (int32_t i = 0; i < 600; i++)
         EXPECT_EQ(connection.SendPacket(FPMsgInfo(kFPControlTime)), kNoErr);
-    AdvanceClock(61'000);
-    (void)connection.SendPacket(FPMsgInfo(kFPControlTime));
+    for (const uint32_t laterMs : {61'000, 2'000}) {
+        AdvanceClock(laterMs);
+        (void)connection.SendPacket(FPMsgInfo(kFPControlTime));
+    }
     RunLoopUntilAllHaveGone();
 }
 
