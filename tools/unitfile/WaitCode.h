@@ -29,7 +29,6 @@ struct UnitSignals {
     struct ClumpState {
         ResumePoint (*next)(struct QElement*);  /* function with which the clump continues after its wait; null if it isn't waiting */
         struct UnitSignal* timer;               /* the clump's own timer */
-        unsigned calls;                         /* one bit for each line "call": whether the clump has made this call in the current run */
         /* The clump's own waits for a queue, to take out and to put in, and the last of them that it used. */
         struct QueueWait *queueWaits[2], *lastQueueWait;
         /* For a call of a unit that runs elsewhere: the unit, and the function with which the clump continues. */
@@ -41,6 +40,9 @@ struct UnitSignals {
 };
 _Static_assert(sizeof(struct UnitSignals) == kSignalsSize && sizeof(struct ClumpState) == kClumpStateSize, "see Sizes.h");
 static struct UnitSignals* SignalsOf(struct DSHeader* dataSpace);
+/* Returns words with one bit for each line "call" and "function": whether the clump has made this call in the current run.
+   The words of the last clump end where the signals begin. */
+static unsigned* CallsOf(unsigned clump);
 
 static inline struct ClumpState* OwnClumpState(void) { return &SignalsOf(gDataSpace)->clumps[ClumpNumber()]; }
 
@@ -383,9 +385,10 @@ static inline void BeginSignals(struct UnitSignals* signals)
         signals->unused[kind] = signals->all[kind];
     signals->ending = 0;
     signals->needsTimerOnlyToEnd = 0;
+    for (unsigned* calls = CallsOf(0); calls < (unsigned*)signals; calls++)
+        *calls = 0;
     for (unsigned i = 0; i <= gDataSpace->clumpCount; i++) {
         signals->clumps[i].next = 0;
-        signals->clumps[i].calls = 0;
         signals->clumps[i].knowsOfStop = 0;
         signals->clumps[i].networkError = signals->clumps[i].referenceError = 0;
     }
