@@ -475,9 +475,10 @@ static inline int CopyCalleesValue(struct DSHeader* callee, const struct FPDCOIn
 }
 static inline void CopyCalleesInput(struct DSHeader* callee, int terminal, void* copy)
 {
+    enum { kConnectors = 128 };  /* the elements of all further terminals have none, but are in the same order */
     const struct FPDCOInfoTableEntry* element = (struct FPDCOInfoTableEntry*)((char*)callee + callee->fpElementTable);
     for (int i = 0; i < callee->fpElementCount; i++, element++)
-        if (element->connNum == terminal && !element->isIndicator)
+        if ((terminal < kConnectors ? element->connNum : i) == terminal && !element->isIndicator)
             CopyCalleesValue(callee, element, copy);
 }
 
