@@ -343,7 +343,7 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     AddCharts();
     AddFormers();
     AddLinks();
-    m_signals = Add(Words(kSignalsSize + kClumpStateSize * int32_t(unit.clumps.size() + 1)), kPlain);
+    m_signals = Add(Words(MadeCallsSize() * int32_t(unit.clumps.size()) + kSignalsSize + kClumpStateSize * int32_t(unit.clumps.size() + 1)), kPlain);
     if (!unit.firsts.empty())
         m_firsts = Add(Room(unit.firsts.size()), kPlain);
     if (!unit.measured.empty())

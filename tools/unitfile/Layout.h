@@ -74,7 +74,10 @@ public:
     uint32_t PathEntry() const { return m_pathType; }
     uint32_t KeptEntry(uint32_t i) const { return m_kept + i; }  // its entry in the type map
     uint32_t TerminalEntry(uint32_t i) const { return m_terminalTypes + i; }
-    int32_t Signals() const { return m_map.GetDSOffset(m_signals); }  // the unit's struct UnitSignals
+    // For each clump, words with one bit for each line "call" and "function". The unit's struct UnitSignals follows.
+    int32_t MadeCalls() const { return m_map.GetDSOffset(m_signals); }
+    int32_t MadeCallsSize() const { return 4 * int32_t((m_unit.calls.size() + m_unit.functions.size() + 31) / 32); }
+    int32_t Signals() const { return MadeCalls() + MadeCallsSize() * int32_t(m_unit.clumps.size()); }
     int32_t Clump(uint32_t i) const { return m_map.GetDSOffset(m_clumps) + 64 * int32_t(i); }
     CallPlace Call(uint32_t i, uint32_t clump = 0) const;  // each clump has its own record and values for a call
     uint32_t CallCopies() const { return m_calls.size() / std::max<size_t>(m_unit.calls.size(), 1); }

@@ -158,7 +158,7 @@ static std::vector<FileResource> UnitsInside(const fs::path& unit, const fs::pat
         }
     fs::remove(part);
     if (!names.empty())
-        inside.push_back({kUnitInside, 0, std::string{0, 0, 0, char(names.size())} + table});
+        inside.push_back({kUnitInside, 0, std::string{0, 0, char(names.size() >> 8), char(names.size())} + table});
     return inside;
 }
 

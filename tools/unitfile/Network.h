@@ -95,11 +95,15 @@ static inline unsigned KeepLink(struct NetworkLink* link)
             LeaveLink(link);
     return connection;
 }
-/* Returns the link, which then exists until LeaveLink is called. Returns null if it has been disconnected. */
+/* Returns the link, which then exists until LeaveLink is called. Returns null if it has been disconnected: no key is left then, nor
+   does any come back. While other clumps have them all, each is back in a moment. */
 static inline struct NetworkLink* HoldLink(unsigned connection)
 {
     struct NetworkLink* const link = (struct NetworkLink*)(connection & ~7u);
-    const int key = link ? TakeKey(connection) : -1;
+    enum { kMostTries = 50 };
+    int key = -1;
+    for (int tries = 0; link && (key = TakeKey(connection)) < 0 && tries < kMostTries; tries++)
+        RealWait(0, MilliSecs() + 1, MilliSecs(), 0);
     if (key < 0)
         return 0;
     __atomic_add_fetch(&link->users, 1, __ATOMIC_ACQ_REL);

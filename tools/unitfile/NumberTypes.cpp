@@ -15,6 +15,8 @@ DatumType EnumType(const std::string& name, const DatumType& number, const std::
         throw std::runtime_error("the type of " + name + " must be U8, U16 or U32");
     if (items.empty())
         throw std::runtime_error("the names of the numbers are missing: enum Mode U16 Off Very_fast");
+    if (items.size() > uint64_t(1) << 8 * number.Size())
+        throw std::runtime_error(name + " has more names than a " + number.name + " has numbers");
     TDWEnum texts;
     for (std::string item : items) {
         std::ranges::replace(item, '_', ' ');

@@ -5,8 +5,8 @@
 #include "exec/calls/Recursion.h"
 #include "unitfile/Files.h"
 
-/* Returns the result of the clump's last call of a function in this file: 0 or an error code, such as 7 if
-   the file doesn't exist, 1031 if the unit has other terminals, or 1039 if it never ran because the calling clump had been
+/* Returns the result of the clump's last call of a function in this file: 0 or an error code, such as 1 if
+   the unit has more than 32 terminals, 7 if the file doesn't exist, 1031 if the unit has other terminals, or 1039 if it never ran because the calling clump had been
    stopped. */
 static inline int ReferenceError(void) { return OwnClumpState()->referenceError; }
 
@@ -173,9 +173,10 @@ struct LentValue {
     char value[] __attribute__((aligned(8)));
 };
 
+enum { kMostTerminals = 32 };  /* as in the engine */
 struct ReferenceCall {
     struct KQParamTable table;
-    struct KQParam terminals[32];
+    struct KQParam terminals[kMostTerminals];
     struct LentValue* lent;
     struct {
         unsigned reference;
@@ -287,7 +288,7 @@ static inline void BeginTable(volatile struct KQParamTable* table, int count)
 static __attribute__((noinline)) int GetToKnow(struct ReferenceCall* call, unsigned reference, struct DSHeader** callee)
 {
     enum { kUsesOneRecord = 1 };
-    for (int i = 0; i < 32; i++)
+    for (int i = 0; i < kMostTerminals; i++)
         call->terminals[i].size = kCalleeMayChangeIt;
     const int error = CBRPrepareCall(reference, callee, gDataSpace, &call->table, &call->table, 0, 0, kUsesOneRecord);
     if (error)
@@ -295,20 +296,26 @@ static __attribute__((noinline)) int GetToKnow(struct ReferenceCall* call, unsig
     call->known.reference = reference;
     call->known.callee = *callee;
     call->known.changed = 0;
-    for (int i = 0; i < 32; i++)
+    for (int i = 0; i < kMostTerminals; i++)
         call->known.changed |= (call->terminals[i].size == kCalleeMayChangeIt) << i;
     return 0;
 }
 
 static inline int PrepareCall(struct ReferenceCall* call, int count, unsigned reference, struct DSHeader** callee)
 {
+    enum { kHasTooMany = 1 };
     struct DSHeader** dataSpace = 0;
     int error = KQRefPrepNativeCall(reference, &dataSpace);
     if (error)
         return error;
     *callee = *dataSpace;
     const int all = (*callee)->paramTable ? (*callee)->paramTable->count : 0;
-    BeginTable(&call->table, all > count && all <= 32 ? all : count);
+    if (all > kMostTerminals || count > kMostTerminals) {
+        Print("CallUnit did nothing: it can't call a unit with more than 32 terminals");
+        KQRefFinishNativeCall(reference);
+        return kHasTooMany;
+    }
+    BeginTable(&call->table, all > count ? all : count);
     call->table.keepsHeldUnits = (unsigned)&call->status;
     call->table.flags = kCallOptionsHold;
     const int isKnown = call->known.reference == reference && call->known.callee == *callee;
@@ -323,7 +330,7 @@ static inline MUST_BE_RETURNED ResumePoint CallUnit(unsigned reference, void** t
 {
     struct DSHeader* callee = 0;
     struct ReferenceCall* call = TakeCallRecord();
-    const int error = !call ? kNoMemory : count > 32 ? 1 : PrepareCall(call, count, reference, &callee);
+    const int error = !call ? kNoMemory : PrepareCall(call, count, reference, &callee);
     OwnClumpState()->referenceError = error;
     if (error) {
         LeaveCallRecord(call);

@@ -475,9 +475,10 @@ static inline int CopyCalleesValue(struct DSHeader* callee, const struct FPDCOIn
 }
 static inline void CopyCalleesInput(struct DSHeader* callee, int terminal, void* copy)
 {
+    enum { kConnectors = 128 };  /* the elements of all further terminals have none, but are in the same order */
     const struct FPDCOInfoTableEntry* element = (struct FPDCOInfoTableEntry*)((char*)callee + callee->fpElementTable);
     for (int i = 0; i < callee->fpElementCount; i++, element++)
-        if (element->connNum == terminal && !element->isIndicator)
+        if ((terminal < kConnectors ? element->connNum : i) == terminal && !element->isIndicator)
             CopyCalleesValue(callee, element, copy);
 }
 
@@ -750,19 +751,19 @@ static inline void TakeView(const struct KQParam* param, void** pointer, void* p
 /* Clumps that run at the same time use separate records for the same call. After a call, its outputs are read
    from the record of the clump that made it. A clump that made no such call reads the record of another one
    that did. */
+static inline int HasMadeCall(unsigned clump, unsigned call) { return CallsOf(clump)[call / 32] >> call % 32 & 1; }
 static inline unsigned OwnCallRecord(unsigned call)
 {
     const unsigned clump = ClumpNumber(), record = clump < gDataSpace->clumpCount ? clump : 0;
-    SignalsOf(gDataSpace)->clumps[record].calls |= 1u << call % 32;
+    CallsOf(record)[call / 32] |= 1u << call % 32;
     return record;
 }
 static inline unsigned CallRecordOf(unsigned call)
 {
-    const struct ClumpState* clumps = SignalsOf(gDataSpace)->clumps;
-    const unsigned own = ClumpNumber(), count = gDataSpace->clumpCount, bit = 1u << call % 32;
+    const unsigned own = ClumpNumber(), count = gDataSpace->clumpCount;
     unsigned caller = own < count ? own : 0;
-    for (unsigned i = 0; i < count && !(clumps[caller].calls & bit); i++)
-        if (clumps[i].calls & bit)
+    for (unsigned i = 0; i < count && !HasMadeCall(caller, call); i++)
+        if (HasMadeCall(i, call))
             caller = i;
     return caller;
 }
@@ -770,8 +771,7 @@ static inline unsigned CallRecordOf(unsigned call)
 static inline struct OutsideCall* OutsideCallOf(struct OutsidePlace place, unsigned call)
 {
     const unsigned clump = ClumpNumber(), own = clump < gDataSpace->clumpCount ? clump : 0;
-    const int isOwn = SignalsOf(gDataSpace)->clumps[own].calls >> call % 32 & 1;
-    return OutsideCallAt(gDataSpace, place, isOwn ? own : ((struct OutsideFunction*)UNIT_AT(place.function))->last);
+    return OutsideCallAt(gDataSpace, place, HasMadeCall(own, call) ? own : ((struct OutsideFunction*)UNIT_AT(place.function))->last);
 }
 /* Copies the debugger's settings for a call from the first clump's record, the only one that debuggers know. */
 static inline void TakeWishes(int record, int first) { ((struct KQParamTable*)UNIT_AT(record))->flags = ((struct KQParamTable*)UNIT_AT(first))->flags; }

@@ -607,6 +607,7 @@ static std::string Clumps(const UnitDescription& unit, const UnitLayout& layout)
     return "\n/* The code that the unit's own source has to define. */\n" + prototypes + "\nstatic const struct UnitClump kClumps[] = {" + table +
            "};\n" + Tables(unit, layout) + Counted(unit, layout) + Once(unit) + "enum { kIsSubroutine = " + (unit.isSubroutine ? "1" : "0") + " };\n" +
            "static inline int IsWritten(enum WayOfCode way) { return " + std::to_string(unit.waysOfCode) + " & way; }\n" +
+           "static unsigned* CallsOf(unsigned clump) { return (unsigned*)(" + At(layout.MadeCalls()) + " + " + std::to_string(layout.MadeCallsSize()) + " * clump); }\n" +
            "static inline int HasSeveralClumps(void) { return " + (unit.clumps.size() > 1 ? "1" : "0") + "; }\n" +
            "UNIT_ENTRY(kClumps, kCalls, kMethods, kCharts, " + std::to_string(layout.Signals()) + ")\n" + starts;
 }

@@ -29,7 +29,6 @@ struct UnitSignals {
     struct ClumpState {
         ResumePoint (*next)(struct QElement*);  /* function with which the clump continues after its wait; null if it isn't waiting */
         struct UnitSignal* timer;               /* the clump's own timer */
-        unsigned calls;                         /* one bit for each line "call": whether the clump has made this call in the current run */
         /* The clump's own waits for a queue, to take out and to put in, and the last of them that it used. */
         struct QueueWait *queueWaits[2], *lastQueueWait;
         /* For a call of a unit that runs elsewhere: the unit, and the function with which the clump continues. */
@@ -41,6 +40,9 @@ struct UnitSignals {
 };
 _Static_assert(sizeof(struct UnitSignals) == kSignalsSize && sizeof(struct ClumpState) == kClumpStateSize, "see Sizes.h");
 static struct UnitSignals* SignalsOf(struct DSHeader* dataSpace);
+/* Returns words with one bit for each line "call" and "function": whether the clump has made this call in the current run.
+   The words of the last clump end where the signals begin. */
+static unsigned* CallsOf(unsigned clump);
 
 static inline struct ClumpState* OwnClumpState(void) { return &SignalsOf(gDataSpace)->clumps[ClumpNumber()]; }
 
@@ -180,10 +182,15 @@ static __attribute__((noinline)) unsigned OwnWaiter(unsigned waiter)
 
 /* A time limit is a number of milliseconds, or kForEver. If a computed limit is below 0, the time has already
    passed, and the clump continues at once. Only a constant -1 in the code also means kForEver. The compiler
-   rejects fractions, such as half a second, and values that may be some. */
+   rejects fractions, such as half a second, and values that may be some. It also rejects constants that an int can't hold;
+   in a constant expression such as 25 * 24 * 3600 * 1000 they have become negative. */
 enum { kForEver = -0x7FFFFFFF - 1, kIsReal = 8 };
 int UseFraction(void) __attribute__((error("a time is a whole number of milliseconds. For a number of seconds, write (int)(1000 * seconds)")));
-#define CONSTANT_LIMIT(milliseconds) ((milliseconds) == -1 ? kForEver : (milliseconds) == (int)(milliseconds) ? (int)(milliseconds) : UseFraction())
+int UseLongTime(void) __attribute__((error("a time is from 0 to 0x7FFFFFFF milliseconds, which is 24 days. For a longer one, wait several times")));
+#define CONSTANT_LIMIT(milliseconds)                                                          \
+    ((milliseconds) == -1 || (long long)(milliseconds) == kForEver ? kForEver                 \
+     : (milliseconds) != (long long)(milliseconds) ? UseFraction()                            \
+     : (unsigned long long)(milliseconds) > 0x7FFFFFFF ? UseLongTime() : (int)(milliseconds))
 #define COMPUTED_LIMIT(milliseconds) __builtin_choose_expr(__builtin_classify_type(milliseconds) == kIsReal, UseFraction(), (milliseconds))
 #define TIME_LIMIT(milliseconds) __builtin_choose_expr(__builtin_constant_p(milliseconds), CONSTANT_LIMIT(milliseconds), COMPUTED_LIMIT(milliseconds))
 static inline int LimitForEngine(int milliseconds) { return milliseconds == kForEver ? -1 : milliseconds < 0 ? 0 : milliseconds; }
@@ -383,9 +390,10 @@ static inline void BeginSignals(struct UnitSignals* signals)
         signals->unused[kind] = signals->all[kind];
     signals->ending = 0;
     signals->needsTimerOnlyToEnd = 0;
+    for (unsigned* calls = CallsOf(0); calls < (unsigned*)signals; calls++)
+        *calls = 0;
     for (unsigned i = 0; i <= gDataSpace->clumpCount; i++) {
         signals->clumps[i].next = 0;
-        signals->clumps[i].calls = 0;
         signals->clumps[i].knowsOfStop = 0;
         signals->clumps[i].networkError = signals->clumps[i].referenceError = 0;
     }

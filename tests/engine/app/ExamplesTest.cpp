@@ -148,8 +148,12 @@ INSTANTIATE_TEST_SUITE_P(Files, BadProgram, testing::Values(
 TEST(UnitDescriptions, AreRefusedWithTheReason)
 {
     const TempRoot root;
+    std::string manyNames;
+    for (int32_t i = 0; i <= 256; i++)
+        manyNames += " M" + std::to_string(i);
     const struct {
-        const char *text, *reason;
+        std::string text;
+        const char* reason;
     } cases[] = {
         {"output total I32\nclump Main\ncall Again mine\n", "the unit calls itself, so it needs a line \"reentrant pool\""},
         {"reentrant\noutput total I32\nclump Main\ncall Again mine\n", "the unit calls itself, so it needs a line \"reentrant pool\""},
@@ -159,6 +163,7 @@ TEST(UnitDescriptions, AreRefusedWithTheReason)
         {"output total I32\nclump Main\ncall Other yours\n", "there is no yours.unit in the same folder"},
         {"ouput total I32\n", "a line can't begin with \"ouput\""},
         {"enum Mode U16 Off Very-fast\nclump Main\n", "line 1: \"Very-fast\" can't be a name"},
+        {"enum Mode U8" + manyNames + "\nclump Main\n", "line 1: Mode has more names than a U8 has numbers"},
         {"clump Main\nkeep colour String #ff0000\n", "line 2: put quotes around a text that begins with #"},
         {"clump Main\nkeep least U8 300\n", "line 2: 300 is too large for U8"},
         {"input step\n", "line 1: the type of step is missing"},
@@ -231,6 +236,9 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, 0.5, EndRun); }\n", ":2: a time is a whole number of milliseconds"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, height, EndRun); }\n",
          ":2: a time is a whole number of milliseconds. For a number of seconds, write (int)(1000 * seconds)"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, 2592000000, EndRun); }\n", ":2: a time is from 0 to 0x7FFFFFFF milliseconds, which is 24 days"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, 25 * 24 * 3600 * 1000, EndRun); }\n", ":2: a time is from 0 to 0x7FFFFFFF"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, number ? 0x7FFFFFFF : number - 5, EndRun); }\n", nullptr, true},
         {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nvoid g(void) { height = 1; }\nResumePoint f(struct QElement* element) { return Dequeue(queue, &number, 5, 0, f); }\n"
          "ResumePoint Main(struct QElement* element)\n{\n    queue = NewQueue(TypeOf_height, 5);\n    return f(element);\n}\n",
          ":4: error: queue is a queue for values like height, and number has another type"},

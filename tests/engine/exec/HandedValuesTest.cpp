@@ -234,6 +234,17 @@ TEST_F(HandedValues, AreWholeDefaultsWhileOthersMakeNewOnes)
     RemoveUnit(caller);
 }
 
+TEST_F(HandedValues, AreDefaultsAlsoBehindTheLastConnector)
+{
+    Place("wide.kq");
+    Gexon* const caller = Load("skims.kq");
+    for (int32_t run = 0; run < 2; run++) {
+        RunToEnd(caller);
+        EXPECT_EQ(Get(caller, 0), 4);
+    }
+    RemoveUnit(caller);
+}
+
 // An array of a fixed size has all its elements from the start, and so do its copies.
 TEST_F(HandedValues, HaveArraysOfAFixedSize)
 {

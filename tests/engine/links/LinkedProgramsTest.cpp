@@ -238,14 +238,16 @@ TEST_F(LinkedPrograms, CallOneLibraryAtManyPlaces)
 
 TEST_F(LinkedPrograms, GetTheirOwnAnswersFromOneFunction)
 {
-    enum { kRounds, kWrong, kAnswer };
+    enum { kRounds, kWrong, kAnswer, kSum };
     std::filesystem::copy_file(TEST_MODULES "/rig.out", RootFolder() + "/c/rig.out");
+    Place("sum.kq");
     Gexon* const program = Load("polls.kq");
     ASSERT_FALSE(program->IsBad()) << Lines();
     for (int32_t run = 0; run < 2; run++) {
         RunToEnd(program);
         EXPECT_EQ(Get(program, kWrong), 0) << "of " << 2 * Get(program, kRounds);
         EXPECT_EQ(std::abs(Get(program, kAnswer)), Get(program, kRounds)) << "a clump that hasn't called must find another's answer";
+        EXPECT_EQ(Get(program, kSum), 7);
     }
     const int32_t last = Get(program, kAnswer);
     Set(program, kRounds, 0);

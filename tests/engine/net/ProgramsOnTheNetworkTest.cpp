@@ -162,6 +162,13 @@ TEST_F(ProgramsOnTheNetwork, SendWholeLinesFromSeveralClumps)
     EXPECT_EQ(Get(chants, kWhole), 2 * Get(chants, kRounds));
 }
 
+TEST_F(ProgramsOnTheNetwork, UseADoorThatAllOthersUseAtThisMoment)
+{
+    Gexon* const latches = Load("latches.kq");
+    RunToEnd(latches);
+    EXPECT_NE(Get(latches, 0), 0) << "as if the door were closed";
+}
+
 // A clump that still had the number of a closed connection once read from the next connection, or from freed memory.
 TEST_F(ProgramsOnTheNetwork, MayDisconnectWhileOthersBeginToRead)
 {

@@ -187,6 +187,23 @@ TEST_F(ReferencesRun, ProgramsDontCallTheirCallers)
     RemoveUnit(program);
 }
 
+// The engine's record for such a call has 32 terminals.
+TEST_F(ReferencesRun, ProgramsDontCallUnitsWithTooManyTerminals)
+{
+    enum { kTo, kBack, kTimes, kFailed };
+    Gexon* const program = Load("volleys.kq");
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPtr(Load("wide.kq"), &ref, kKQRefTrusted | kKQRefReserve | kKQRefClonesHere, nullptr, nullptr), kNoErr);
+    Set(program, kTo, ref);
+    Set(program, kTimes, 1);
+    for (int32_t run = 0; run < 2; run++) {
+        RunToEnd(program);
+        EXPECT_EQ(Get(program, kFailed), kArgErr);
+    }
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    RemoveUnit(program);
+}
+
 // A unit that asks before it closes may only be purged, which waits until the unit isn't needed any more.
 TEST_F(ReferencesRun, TheLastReferenceToARunningUnitSaysHowItCloses)
 {

@@ -1,11 +1,14 @@
 #include "polls.h"
 
-ResumePoint Last(struct QElement* element)
+static ResumePoint Looked(struct QElement* element)
 {
     Set_wrong(errors);
     Set_answer(Ask_result);
+    Set_sum(Add_total);
     return RunIsDone();
 }
+static ResumePoint Shown(struct QElement* element) { return Call_Look(0, Looked); }
+ResumePoint Last(struct QElement* element) { return Call_Show(0, Shown); }
 static ResumePoint End(void)
 {
     if (!__atomic_sub_fetch(&running, 1, __ATOMIC_ACQ_REL))
@@ -26,7 +29,7 @@ static ResumePoint Theirs(struct QElement* element)
 }
 
 ResumePoint Other(struct QElement* element) { return Call_Ask(theirs, Theirs); }
-ResumePoint Main(struct QElement* element)
+static ResumePoint Added(struct QElement* element)
 {
     errors = 0;
     if (!Get_rounds()) {
@@ -39,3 +42,4 @@ ResumePoint Main(struct QElement* element)
     Start_Other();
     return Call_Ask(mine, Mine);
 }
+ResumePoint Main(struct QElement* element) { return Call_Add(3, 4, Added); }

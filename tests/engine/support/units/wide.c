@@ -3,5 +3,6 @@
 ResumePoint Main(struct QElement* element)
 {
     Set_last(Get_v129());
+    Set_length((**Place_word())->cnt);
     return RunIsDone();
 }
