@@ -40,7 +40,7 @@ template <class Result, class... Args> struct Signature<Result (*)(Args..., ...)
     static std::string Declare(const std::string& name)
     {
         std::string args;
-        ((args += CType<Args>() + ", "), ...);
+        ((args += (std::is_same_v<Args, const char*> ? "const char*" : CType<Args>()) + ", "), ...);  // a format, for which a String is no text
         return CType<Result>() + ' ' + name + '(' + (args.empty() ? "" : args + "...") + ')';
     }
 };

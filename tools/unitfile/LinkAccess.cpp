@@ -51,5 +51,5 @@ std::string LinkAccess(const UnitDescription& unit, const UnitLayout& layout)
         text += "#define " + reference.name + " (*(unsigned*)UNIT_AT(" + std::to_string(layout.Reference(i).number) + "))\n";
         references += "{" + std::to_string(layout.Reference(i).dataSpace) + ", " + (reference.calls ? "kStaticReferenceCalls" : "0") + "}, ";
     }
-    return text + "static const struct OutsidePlace kFunctions[] = {" + functions + "};\nstatic const struct StaticReference kReferences[] = {" + references + "};\nUNIT_LINKS(kFunctions, kReferences)\n";
+    return text + "static const struct OutsidePlace kFunctions_[] = {" + functions + "};\nstatic const struct StaticReference kReferences_[] = {" + references + "};\nUNIT_LINKS(kFunctions_, kReferences_)\n";
 }

@@ -63,7 +63,7 @@ static inline void TellLibrary(struct DSHeader* dataSpace, struct OutsidePlace p
     if (function->helpers[helper])
         ExtFuncCBWrapper(function->helpers[helper], 0, &function->instance);
 }
-static inline int IsInside(struct DSHeader* dataSpace, struct OutsidePlace place)
+static inline int IsLibraryBusy(struct DSHeader* dataSpace, struct OutsidePlace place)
 {
     unsigned clump = 0;
     while (!OutsideCallAt(dataSpace, place, clump)->isInside)
@@ -104,6 +104,6 @@ static inline int ReserveReference(struct DSHeader* dataSpace, const struct Stat
     static void StopLinks(struct DSHeader* dataSpace)                                                  \
     {                                                                                                  \
         for (unsigned i = 0; i < sizeof functions / sizeof(struct OutsidePlace); i++)                  \
-            if (IsInside(dataSpace, functions[i]))                                                     \
+            if (IsLibraryBusy(dataSpace, functions[i]))                                                     \
                 TellLibrary(dataSpace, functions[i], kStopHelper);                                     \
     }

@@ -1000,7 +1000,7 @@ static inline int TakeFlag(int place)
     {                                                                             \
         BeginSignals(SignalsOf(gDataSpace));                                      \
         if (kRunsOnce && gDataSpace->entry.caller == &gDataSpace->invariantElement) \
-            return RunOnce(gElement = &gDataSpace->entry.callee);                 \
+            return RunOnce_(gElement = &gDataSpace->entry.callee);                \
         gElement = &gDataSpace->entry.callee;                                     \
         if (kIsSubroutine)                                                        \
             return clumps[0].run(gElement);                                       \
@@ -1052,7 +1052,7 @@ static inline int TakeFlag(int place)
         if (error)                                                                \
             return error;                                                         \
         for (int i = 0; i < kMeasuredCount; i++)                                  \
-            GeneratedCodeProfiler_InitCallback((char*)dataSpace + kMeasured, i);  \
+            GeneratedCodeProfiler_InitCallback((char*)dataSpace + kMeasured_, i); \
         error = PrepareCharts(dataSpace, charts, sizeof charts / sizeof(int));    \
         if (error) {                                                              \
             EndCharts(dataSpace, charts, sizeof charts / sizeof(int));            \
@@ -1081,3 +1081,7 @@ static inline int TakeFlag(int place)
         UNIT_PROCS(dataSpace)                                                     \
         ClearSignals(SignalsOf(dataSpace), sizeof clumps / sizeof clumps[0]);     \
     }
+
+/* A function's result says how the clump continues. The compiler refuses calls that lose it, also of functions that the unit's own
+   code defines. */
+#define ResumePoint __attribute__((warn_unused_result)) ResumePoint

@@ -531,7 +531,7 @@ static std::string Variables(const UnitDescription& unit, const UnitLayout& layo
                     variable.name + "_error (*ErrorOfVariable(" + place + "))\n#define Watch_" + variable.name + "(milliseconds, next) Watch_" + variable.name +
                     "(TIME_LIMIT(milliseconds), next)\n";
     }
-    return "\n/* Shared variables. */\nstatic const struct VariablePlace kVariables[] = {" + table + "};\nUNIT_VARIABLES(kVariables)\n" + accesses;
+    return "\n/* Shared variables. */\nstatic const struct VariablePlace kVariables_[] = {" + table + "};\nUNIT_VARIABLES(kVariables_)\n" + accesses;
 }
 
 static std::string NodeStops(const std::string& name, int32_t node, uint32_t wire, int32_t place, const std::string& callRecord)
@@ -571,7 +571,7 @@ static std::string Tables(const UnitDescription& unit, const UnitLayout& layout)
     for (size_t i = 0, terminals = unit.Terminals().size(); i < terminals; i++)
         if (const int32_t chart = layout.Chart(i))
             charts += std::to_string(chart) + ", ";
-    return "static const struct UnitCallSite kCalls[] = {" + calls + "};\nstatic const int kMethods[] = {" + methods + "};\nstatic const int kCharts[] = {" + charts + "};\n";
+    return "static const struct UnitCallSite kCalls_[] = {" + calls + "};\nstatic const int kMethods_[] = {" + methods + "};\nstatic const int kCharts_[] = {" + charts + "};\n";
 }
 
 // Returns the functions for the lines "first" and "measure", for which the engine has tables.
@@ -585,14 +585,14 @@ static std::string Counted(const UnitDescription& unit, const UnitLayout& layout
         for (const char* const when : {"Begin", "End"})
             text += "static inline void " + std::string(when) + "_" + unit.measured[i] + "(void) { GeneratedCodeProfiler_" + when + "Callback(" + At(layout.Measured()) + ", " +
                     std::to_string(i) + ", " + std::string(kInNanoseconds) + "); }\n";
-    return text + "enum { kMeasured = " + std::to_string(layout.Measured()) + ", kMeasuredCount = " + std::to_string(unit.measured.size()) + " };\n";
+    return text + "enum { kMeasured_ = " + std::to_string(layout.Measured()) + ", kMeasuredCount = " + std::to_string(unit.measured.size()) + " };\n";
 }
 
 static std::string Once(const UnitDescription& unit)
 {
     if (unit.once.empty())
-        return "enum { kRunsOnce = 0 };\nstatic inline ResumePoint RunOnce(struct QElement* element) { return 0; }\n";
-    return "ResumePoint " + unit.once + "(struct QElement* element);\nenum { kRunsOnce = 1 };\n#define RunOnce " + unit.once + "\n";
+        return "enum { kRunsOnce = 0 };\nstatic inline ResumePoint RunOnce_(struct QElement* element) { return 0; }\n";
+    return "ResumePoint " + unit.once + "(struct QElement* element);\nenum { kRunsOnce = 1 };\n#define RunOnce_ " + unit.once + "\n";
 }
 
 static std::string Clumps(const UnitDescription& unit, const UnitLayout& layout)
@@ -609,7 +609,7 @@ static std::string Clumps(const UnitDescription& unit, const UnitLayout& layout)
            "static inline int IsWritten(enum WayOfCode way) { return " + std::to_string(unit.waysOfCode) + " & way; }\n" +
            "static unsigned* CallsOf(unsigned clump) { return (unsigned*)(" + At(layout.MadeCalls()) + " + " + std::to_string(layout.MadeCallsSize()) + " * clump); }\n" +
            "static inline int HasSeveralClumps(void) { return " + (unit.clumps.size() > 1 ? "1" : "0") + "; }\n" +
-           "UNIT_ENTRY(kClumps, kCalls, kMethods, kCharts, " + std::to_string(layout.Signals()) + ")\n" + starts;
+           "UNIT_ENTRY(kClumps, kCalls_, kMethods_, kCharts_, " + std::to_string(layout.Signals()) + ")\n" + starts;
 }
 
 static std::string Table(const std::string& type, const std::string& function, const std::vector<std::string>& rows)

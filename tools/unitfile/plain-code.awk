@@ -1,6 +1,6 @@
 # Functions that compile-code gives to check-formats, check-returns and check-values. They take the lines of a file in turn.
 
-# Lines that "#if 0" leaves out are empty.
+# Lines that "#if 0" leaves out are empty, and so are those behind the "#else" of an "#if 1".
 function WithoutComments(line) {
     line = CutComments(line)
     return IsLeftOut(line) ? "" : line
@@ -30,15 +30,17 @@ function CutComments(line,    kept, at) {
     return kept
 }
 
-# `ifs` counts the #ifs around the line, and `leftOut` is the number of the "#if 0" among them.
+# `ifs` counts the #ifs around the line, and `leftOut` is the number of the one among them that leaves it out. `isOne` tells of each whether it is "#if 1".
 function IsLeftOut(line) {
     if (!sub(/^[ \t]*#[ \t]*/, "", line))
         return leftOut
     if (line ~ /^if/) {
-        ifs++
+        isOne[++ifs] = line ~ /^if[ \t]+1[ \t\r]*$/
         if (!leftOut && line ~ /^if[ \t]+0[ \t\r]*$/)
             leftOut = ifs
-    } else if (line ~ /^e(l|nd)/ && leftOut == ifs)
+    } else if (line ~ /^el/ && isOne[ifs])
+        leftOut = leftOut ? leftOut : ifs
+    else if (line ~ /^e(l|nd)/ && leftOut == ifs)
         leftOut = 0
     if (line ~ /^end/)
         ifs--

@@ -304,6 +304,20 @@ TEST(UnitCode, IsExplained)
          "    Print(\"%zu\", number);\n    text = other;\n    Next(element);\n#endif\n    return\n#if 1\n        Next(element);\n#else\n        Next(element);\n#endif\n"
          "}\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    text = other;\n    memset(&other, 0, sizeof other);\n}\n", nullptr, true},
+        {"#include \"mine.h\"\nstatic inline ResumePoint Pause(int time) { return WaitFor(0, time, EndRun); }\nResumePoint Main(struct QElement* clump)\n{\n    Pause (500);\n"
+         "    return RunIsDone();\n}\n", ":5: \"return\" is missing before Pause"},
+        {"#include \"mine.h\"\nvoid f(ResumePoint (*next)(struct QElement*)) { next(gElement); }\n", ":2: \"return\" is missing before this call"},
+        {"#include \"mine.h\"\nstatic int first = 1\nResumePoint Main(struct QElement* element) { return RunIsDone(); }\n", ":3: expected ',' or ';' before ResumePoint\n"},
+        {"#include \"mine.h\"\nint f(void)\n{\n    int sum = 3\n    number = sum;\n    return 0;\n}\n", ":5: expected ',' or ';' before number\n"},
+        {"#include \"mine.h\"\nvoid f(void) { Print(text); }\n", ":2: Print needs a text first, such as Print(\"%d\", number) or Print(\"%H\", word)"},
+        {"#include \"mine.h\"\n#define DOT \".\"\nvoid f(void) { Print(\"100%\" DOT); }\n", ":3: Print doesn't know %."},
+        {"#include \"mine.h\"\nvoid f(struct LStr* word) { Print(\"%s\", word->str); }\n", ":2: Print needs %H and the String itself"},
+        {"#include \"mine.h\"\n#define DECIMAL \"d\"\nstruct Token { const char* str; };\nvoid f(const struct Token* token)\n{\n    Print(\"%s\", token->str);\n    Print(\"%5\" DECIMAL \" of %\" DECIMAL, number, 5);\n"
+         "    Print(\"\");\n}\n", nullptr, true},
+        {"#include \"mine.h\"\nconst int kFunctions = 3, kCalls = 4;\nint IsInside(double low, double high) { return height >= low && height <= high; }\n", nullptr, true},
+        {"#include \"mine.h\"\nvoid f(void)\n{\n#if 1  /* the new way */\n    number = 1;\n#else\n    text = other;\n#endif\n}\n", nullptr, true},
+        {"#include \"mine.h\"\n#define BEGIN {\n#define END }\n#define MOVE_LINE \\\n    best.name = (*lines)->items[0]; \\\n    (*lines)->items[0] = 0\nvoid f(void)\nBEGIN\n    MOVE_LINE;\n    text = other;\n    other = 0;\nEND\n",
+         nullptr, true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\n/* int number, or\n %zu */ void f(long long a) { Print(\"%-5.1f%% int number %lld\", number * .5, a); } // Print(\"%n\")\n", nullptr, true},
     };
     const TempRoot root;

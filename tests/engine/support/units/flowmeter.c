@@ -7,7 +7,7 @@ ResumePoint Use(struct QElement* element)
     Set_write(Flow_error);
     Read_Flow();
     Set_read(Flow_error);
-    SharedVariableProcsGenErrorString(VARIABLE_AT(kVariables[0].record)->nodes[0], Flow_error, &source);
+    SharedVariableProcsGenErrorString(VARIABLE_AT(kVariables_[0].record)->nodes[0], Flow_error, &source);
     Set_where(source);
     return RunIsDone();
 }

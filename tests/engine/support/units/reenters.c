@@ -5,7 +5,7 @@ enum { kRecursion = 1042, kBadReference = 1026, kReserves = 0x10000000, kMayMiss
 
 ResumePoint Main(struct QElement* element)
 {
-    const int place = kReferences[0].place;
+    const int place = kReferences_[0].place;
     CHECK(Self);
     CHECK(GetKQRefForStatKQRef(gElement, place, &reference, kReserves) == kRecursion && !reference);
     CHECK(!GetKQRefForStatKQRef(gElement, place, &reference, 0) && reference && reference != Self);
