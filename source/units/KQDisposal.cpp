@@ -17,6 +17,7 @@
 #include "types/core/variants/TagDataTable.h"
 #include "units/clones/ClonePool.h"
 #include "units/clones/KQClones.h"
+#include "units/graph/DownLoadableLinkObj.h"
 #include "units/KQDataSpace.h"
 #include "units/KQImports.h"
 #include "units/KQKinds.h"
@@ -90,6 +91,12 @@ static bool HasNoClients(const Gexon* proxyCaller)
 {
     const DataSpace* const first = proxyCaller->m_execution.dataBlock;
     return !first || !first->Header()->nextClone;
+}
+
+bool HostHas(const Gexon* unit)
+{
+    const auto* const object = static_cast<const DownLoadableLinkObj*>(unit->m_linkObj);
+    return (object && object->GetEjqChannel()) || unit->m_flags5 & kKQKeptForHost;
 }
 
 bool IsMainThreadIn(const Gexon* unit) { return SetAside::FindOf(unit); }

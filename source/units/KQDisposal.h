@@ -26,6 +26,7 @@ bool GoesAfterItsCall(Gexon* unit, bool closes, PurgeMode mode);
 CPP_API int32_t SetPurgeabilityProc(Gexon* unit, bool purgeable);     // releases the hold of posted work that is dropped
 bool KQHoldCountIsZero(const Gexon* unit);                    // any thread
 bool KQIsProbe(const Gexon* unit);                            // any thread
+bool HostHas(const Gexon* unit);  // a development host has it open, or has left it to run on. The host decides when it closes
 bool KQIsPurgeableCore(Gexon* unit);                          // for a unit without link object
 void ForcePurgeable(Gexon* unit);                             // drops all holds on an original
 void PostPurgeKQ(Gexon* unit, PurgeMode mode);                // posts the purge; a unit that is still needed remains

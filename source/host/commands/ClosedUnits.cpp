@@ -2,8 +2,11 @@
 #include "components/IAppServerExec.h"
 #include "components/IRemotePanel.h"
 #include "host/commands/StopInTime.h"
+#include "host/connection/Channels.h"
 #include "host/notices/TargetErrorLog.h"
 #include "linker/close/AutoCloseOperation.h"
+#include "linker/graph/KindNames.h"
+#include "linker/graph/LinkRef.h"
 #include "server/refs/KQRef.h"
 #include "units/Gexon.h"
 #include "units/graph/KQLinkObj.h"
@@ -26,12 +29,31 @@ void LetGoOfViewersAndClients(Gexon* unit)
     LetGoOfClients(unit);
 }
 
-bool IsCalledByOthers(const Gexon* unit, LinkObjFlags mark)
+Gexon* ProgramOf(Gexon* caller)
 {
-    return std::ranges::any_of(unit->m_callers, [=](Gexon* caller) {
-        const LinkObj* const object = caller->Kind() == kPxCallerKQ || KQIsProbe(caller) ? nullptr : caller->GetOriginal()->m_linkObj;
-        return object && !object->HasFlags(mark);
-    });
+    return caller->Kind() == kPxCallerKQ || KQIsProbe(caller) || !caller->GetOriginal()->m_linkObj ? nullptr : caller->GetOriginal();
+}
+
+std::vector<Gexon*> UsersOf(const Gexon* unit)
+{
+    std::vector<Gexon*> users(unit->m_callers.begin(), unit->m_callers.end());
+    for (LinkRefIterator refs(unit->m_linkObj->GetRefdBy(), kStaticRef); refs.More(); refs.Next())
+        users.push_back(UnitOf(refs.Current()->GetRefer()));
+    return users;
+}
+
+void LetGoOfHost(RTConnection* host, Gexon* unit)
+{
+    auto* const object = static_cast<DownLoadableLinkObj*>(unit->m_linkObj);
+    (void)CloseChannel(host, object->GetEjqChannel());
+    object->ClearFlags(DownLoadableLinkObj::kDownloaded);
+    unit->m_flags5 &= ~kKQKeptForHost;
+}
+
+bool IsNeededByOthers(const Gexon* unit, LinkObjFlags mark)
+{
+    const auto isOther = [=](Gexon* user) { return ProgramOf(user) && !ProgramOf(user)->m_linkObj->HasFlags(mark); };
+    return std::ranges::any_of(unit->m_callers, isOther) || (!RunsItself(unit) && std::ranges::any_of(UsersOf(unit), isOther));
 }
 
 // -- Closed units that had to stay loaded. Such a unit is unloaded with the last unit that calls it, or once it has ended; only then are
@@ -74,7 +96,7 @@ static bool StaysForOthers(const Gexon* unit)
 {
     const AutoLinkObjFlags below(1, AutoLinkObjFlags::kTransient);
     unit->m_linkObj->MarkApp(below.Mask(), 0);
-    return IsCalledByOthers(unit, below.Mask());
+    return IsNeededByOthers(unit, below.Mask());
 }
 
 MgErr CloseInTime(OrNull<DownLoadableLinkObj*> object)
@@ -123,16 +145,13 @@ MgErr CloseInTime(const std::vector<Gexon*>& units, const JQContext* context)
     return kNoErr;
 }
 
-// Returns whether a host has opened the unit again. That host may have disconnected since: then the unit continues without it.
-static bool HasHostAgain(DownLoadableLinkObj* object) { return object->GetEjqChannel() || UnitOf(object)->m_flags5 & kKQKeptForHost; }
-
 void CloseWhatMayGoNow()
 {
     for (size_t i = 0; i < gStillThere.size();) {
         ClosedUnit closed = gStillThere[i];
         DownLoadableLinkObj* const object = closed.object.Get();
         Gexon* const unit = UnitOf(object);
-        const bool isWantedAgain = unit && HasHostAgain(object);
+        const bool isWantedAgain = unit && HostHas(unit);  // also if that host has disconnected since
         if (unit && !isWantedAgain && (StaysForOthers(unit) || (closed.runsOn && IsStopping(unit)))) {
             i++;
             continue;

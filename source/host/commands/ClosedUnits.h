@@ -7,14 +7,19 @@
 
 class Gexon;
 class LinkObj;
+class RTConnection;
 
 Gexon* UnitOf(OrNull<LinkObj*> object);  // null if it isn't a unit
 
 void LetGoOfClients(Gexon* unit);
 void LetGoOfViewersAndClients(Gexon* unit);
+void LetGoOfHost(RTConnection* host, Gexon* unit);  // also of a former one, which has left the unit to run on
 
-// Returns true if a unit without that mark calls it. Calls for a client or a probe don't count.
-bool IsCalledByOthers(const Gexon* unit, LinkObjFlags mark);
+std::vector<Gexon*> UsersOf(const Gexon* unit);  // the units that call this one or refer to it in their diagrams
+Gexon* ProgramOf(Gexon* user);                   // the program that the user belongs to; null if it is a client or a probe
+// Returns true if a program without that mark uses the unit. If the unit runs by itself, only calls count: a reference in a diagram doesn't
+// keep it running.
+bool IsNeededByOthers(const Gexon* unit, LinkObjFlags mark);
 
 // Closes the object with its viewers and clients, unless it is in use. Returns kWrongStateErr if it can't be stopped; it then remains
 // loaded.

@@ -107,7 +107,7 @@ public:
                     (*unit)->m_linkObj->MarkApp(m_closes, m_marks.Flag(2));
         m_objects = WatchFlagged(m_closes);
         for (const LinkObjWatcher& each : m_objects)
-            if (const Gexon* const unit = UnitOf(each.Get()); unit && (IsCalledByOthers(unit, m_closes) || (each.Get() == top && IsHeld(unit))))
+            if (const Gexon* const unit = UnitOf(each.Get()); unit && (IsNeededByOthers(unit, m_closes) || (each.Get() == top && IsHeld(unit))))
                 each.Get()->MarkApp(m_stays, m_marks.Flag(3));
     }
     // Stops the units that will be closed, and clones of them that clients run.

@@ -62,7 +62,7 @@ static std::vector<LinkObjWatcher> StopUnfinishedUnits(const JQContext* context)
     std::vector<LinkObjWatcher> stopped;
     for (const LinkObjWatcher& watcher : WatchFlagged(DownLoadableLinkObj::kDownloaded)) {
         Gexon* const unit = UnitOf(watcher.Get());
-        if (!unit || unit->GetContext() != context || IsHeld(unit) || IsCalledByOthers(unit, DownLoadableLinkObj::kDownloaded))
+        if (!unit || unit->GetContext() != context || IsHeld(unit) || IsNeededByOthers(unit, DownLoadableLinkObj::kDownloaded))
             continue;
         for (DataSpace* const run : RunsOf({unit}))
             (void)ContextResetKQ(run, 0);

@@ -11,6 +11,7 @@
 #include "host/connection/RTEmbConnection.h"
 #include "host/notices/TargetErrorLog.h"
 #include "linker/close/AutoCloseOperation.h"
+#include "linker/graph/FlaggedObjects.h"
 #include "loading/OpenInstrument.h"
 #include "units/Gexon.h"
 #include "units/graph/CallCycles.h"
@@ -35,26 +36,7 @@ bool HasSignature(LinkObj* object, const JQGuidType& signature)
 
 // -- Before the image has arrived
 
-static bool IsOfHosts(const Gexon* unit)
-{
-    const auto* const object = static_cast<const KQLinkObj*>(unit->m_linkObj);
-    return object->GetEjqChannel() || object->HasFlags(DownLoadableLinkObj::kDownloaded) || unit->m_flags5 & kKQKeptForHost;
-}
-
-// Returns the program that the caller belongs to; null if the caller is a client or a probe.
-static Gexon* ProgramOf(Gexon* caller)
-{
-    return caller->Kind() == kPxCallerKQ || KQIsProbe(caller) || !caller->GetOriginal()->m_linkObj ? nullptr : caller->GetOriginal();
-}
-
-// Returns the units that call this one or refer to it in their diagrams.
-static std::vector<Gexon*> UsersOf(const Gexon* unit)
-{
-    std::vector<Gexon*> users(unit->m_callers.begin(), unit->m_callers.end());
-    for (LinkRefIterator refs(unit->m_linkObj->GetRefdBy(), kStaticRef); refs.More(); refs.Next())
-        users.push_back(UnitOf(refs.Current()->GetRefer()));
-    return users;
-}
+static bool IsOfHosts(const Gexon* unit) { return HostHas(unit) || unit->m_linkObj->HasFlags(DownLoadableLinkObj::kDownloaded); }
 
 // Returns the users that this unit is there for: not those that it calls itself, and that only refer back to it in their diagrams.
 static std::vector<Gexon*> ProgramsWith(Gexon* unit)
@@ -85,9 +67,11 @@ bool MayBeOther(const DownloadItem& item, DownLoadableLinkObj* object)
         return false;
     if (unit && WasProbe(unit))
         return true;  // only the image says which wire it is to watch now
-    if (std::memcmp(&item.signature, &gNullJQGuid, sizeof item.signature))
+    if (unit && !IsOfHosts(unit) && IsUsedByOthers(unit))
+        return true;  // also if it is the same: it would be unloaded once the others have released it
+    if (item.IsSigned())
         return !HasSignature(object, item.signature);
-    return unit && (IsToBeClosed(object) || (!IsOfHosts(unit) && IsUsedByOthers(unit)));
+    return unit && IsToBeClosed(object);
 }
 
 // -- After the image has arrived
@@ -217,43 +201,65 @@ static bool Suffices(RTEmbConnection& host, const DownloadSession& session, cons
     return std::ranges::none_of(session.items, isOtherMember) && !BringsOtherDataThan(host, item, known);
 }
 
+// Collects what goes if the item's image replaces something. Returns an error if another program needs that.
+static MgErr AddSuperseded(RTEmbConnection& host, DownloadSession* session, const DownloadItem& item, bool isLastLook, std::vector<Gexon*>* closed)
+{
+    DownLoadableLinkObj* const known = item.state == DownloadItem::kImageReceived ? FindDownloadedLinkObj(item.identity) : nullptr;
+    Gexon* const unit = UnitOf(known);
+    if (!known || !(unit ? BringsOtherThan(host, item, unit) : MayBeOther(item, known)))
+        return kNoErr;
+    Superseded superseded(session, *closed);
+    UDClassLibrary* const cls = ClassToReplace(session, known);
+    const bool isUnfit = cls && (unit || !Suffices(host, *session, item, *cls));
+    cls ? superseded.AddClass(cls) : unit ? superseded.AddWithUsers(unit) : superseded.AddMembers(known);
+    const Gexon* const user = superseded.NeededByOthers();
+    const Gexon* const held = superseded.Held();
+    if (!user && !held) {
+        *closed = std::move(superseded.units);
+        for (UDClassLibrary* const each : superseded.classes)
+            session->libraries.emplace_back(each);
+        if (!unit && !cls)
+            session->libraries.emplace_back(known);
+        if (isUnfit)
+            session->unfit.emplace_back(cls);
+    } else if (!user && !isLastLook) {
+        session->held.emplace_back(held->m_linkObj);
+    } else if (unit || isUnfit) {
+        const std::string name = (cls ? cls : known)->Identity().GetDelimitedName(), its = (user ? user : held)->m_identity.GetDelimitedName();
+        LogReasons({name + " can't be replaced: " + (name == its ? "another program" : its) + " uses the one that is there"});
+        session->refused = &item;
+        return kOtherKQInMemoryErr;
+    }
+    return kNoErr;
+}
+
+// Has the host let go of the units, and of what only they have used and the host no longer sends. That would otherwise remain loaded, and
+// nothing that it calls could be replaced.
+static void LetGoOfSuperseded(RTEmbConnection& host, DownloadSession* session, const std::vector<Gexon*>& closed)
+{
+    const AutoLinkObjFlags marks(2, AutoLinkObjFlags::kTransient);
+    for (Gexon* const unit : closed) {
+        unit->m_linkObj->MarkApp(marks.Flag(0), marks.Flag(1));
+        LetGoOfHost(&host, unit);
+        LetGoOfOpened(unit);
+    }
+    for (const LinkObjWatcher& each : WatchFlagged(marks.Flag(0)))
+        if (Gexon* const unit = UnitOf(each.Get()); unit && !session->Find(unit->m_identity) && !RunsItself(unit) && !IsNeededByOthers(unit, marks.Flag(0)))
+            LetGoOfHost(&host, unit);
+}
+
 MgErr CloseSuperseded(RTEmbConnection& host, DownloadSession* session, bool isLastLook)
 {
     std::vector<Gexon*> closed;
-    bool isInUse = false;
-    for (const DownloadItem& item : session->items) {
-        DownLoadableLinkObj* const known = item.state == DownloadItem::kImageReceived ? FindDownloadedLinkObj(item.identity) : nullptr;
-        Gexon* const unit = UnitOf(known);
-        if (!known || !(unit ? BringsOtherThan(host, item, unit) : MayBeOther(item, known)))
-            continue;
-        Superseded superseded(session, closed);
-        UDClassLibrary* const cls = ClassToReplace(session, known);
-        const bool isUnfit = cls && (unit || !Suffices(host, *session, item, *cls));
-        cls ? superseded.AddClass(cls) : unit ? superseded.AddWithUsers(unit) : superseded.AddMembers(known);
-        const Gexon* const user = superseded.NeededByOthers();
-        const Gexon* const held = superseded.Held();
-        if (!user && !held) {
-            closed = std::move(superseded.units);
-            for (UDClassLibrary* const each : superseded.classes)
-                session->libraries.emplace_back(each);
-            if (!unit && !cls)
-                session->libraries.emplace_back(known);
-            if (isUnfit)
-                session->unfit.emplace_back(cls);
-        } else if (!user && !isLastLook) {
-            isInUse = true;
-        } else if (unit || isUnfit) {
-            const std::string name = (cls ? cls : known)->Identity().GetDelimitedName(), its = (user ? user : held)->m_identity.GetDelimitedName();
-            LogReasons({name + " can't be replaced: " + (name == its ? "another program" : its) + " uses the one that is there"});
-            session->refused = &item;
-            return kOtherKQInMemoryErr;
-        }
-    }
-    for (Gexon* const unit : closed) {
-        (void)CloseChannel(&host, static_cast<KQLinkObj*>(unit->m_linkObj)->GetEjqChannel());
-        unit->m_flags5 &= ~kKQKeptForHost;
-        LetGoOfOpened(unit);
-    }
+    session->held.clear();
+    for (const DownloadItem& item : session->items)
+        if (const MgErr err = AddSuperseded(host, session, item, isLastLook, &closed))
+            return err;
+    const bool looksAgain = !isLastLook && (!session->held.empty() || !closed.empty() || !session->libraries.empty());
+    if (closed.empty())
+        session->held.clear();  // by nothing that ends soon
+    else
+        LetGoOfSuperseded(host, session, closed);
     if (const MgErr err = closed.empty() ? kNoErr : CloseInTime(closed, host.Context()))
         return err;
     AutoCloseOperation operation(AutoCloseOperation::kDirect);  // the classes of a family are only unloaded together
@@ -261,7 +267,7 @@ MgErr CloseSuperseded(RTEmbConnection& host, DownloadSession* session, bool isLa
         if (each.Get())
             each.Get()->MarkAndPurge(0, 1);
     (void)operation.Finish();
-    if (!isLastLook && (isInUse || !closed.empty() || !session->libraries.empty()))
+    if (looksAgain)
         return kInProgressErr;
     for (const LinkObjWatcher& each : session->unfit)
         if (each.Get()) {

@@ -20,13 +20,6 @@
 #include "units/KQHealth.h"
 #include "units/KQReservation.h"
 
-// True if a development host has the unit open. Then the host decides when the unit closes.
-static bool HostHas(const Gexon* unit)
-{
-    const auto* const object = static_cast<const KQLinkObj*>(unit->m_linkObj);
-    return object && object->GetEjqChannel();
-}
-
 bool IsFreeToClose(const Gexon* unit) { return KQHoldCountIsZero(unit) && !KQHasReferences(unit, nullptr) && !HostHas(unit); }
 
 static void ReserveDS(DataSpace* dataSpace, bool reserve) { GetKQReservationInterface()->ReserveUnreserveDS(dataSpace, reserve); }

@@ -480,6 +480,124 @@ TEST_F(ChangedDeployments, TakeAlongWhatOnlyTheirDiagramsReferredTo)
     });
 }
 
+// One deployment brings two programs, each with a list of its own. The host disconnects before it ends the deployment.
+TEST_F(ChangedDeployments, StayOnceTheirHostHasHadTheAnswer)
+{
+    m_endsDeployments = false;
+    Play([&] {
+        for (const bool sendsSecond : {false, true}) {
+            {
+                Host host(PortForHosts());
+                EXPECT_TRUE(Download(host, kWhole));
+                EXPECT_EQ(m_error, kNoErr);
+                if (sendsSecond) {
+                    EXPECT_FALSE(Download(host, {"caller.kq", "endless.kq"}, 1));
+                }
+            }
+            Host next(PortForHosts());
+            ExpectItRuns(next);
+            CleanUp(next);
+        }
+    });
+}
+
+// A host leaves its program running. A client looks at it, and the next host stops it.
+TEST_F(ChangedDeployments, StayWhenTheNextHostStopsThem)
+{
+    const std::string program = "endless.kq";
+    Play([&] {
+        {
+            Host host(PortForHosts());
+            EXPECT_TRUE(Download(host, {program}));
+            host.Run(host.Attach(program, HostChannel(program)));
+        }
+        Until([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+        OnMainLoop([&] { EXPECT_EQ(KQRefRelease(Open(program)), kNoErr); });
+        Host next(PortForHosts());
+        Picture& running = next.Attach(program, HostChannel(program));
+        next.Tell(kOpDoReset, "", HostChannel(program), running.channel);
+        next.AwaitEnd(running);
+        next.Update();
+        OnMainLoop([&] { EXPECT_TRUE(FindKQByName(program)); });
+        CleanUp(next);
+    });
+}
+
+// A client has opened a unit, or its host has been away since. The next version of the program no longer calls that unit.
+TEST_F(ChangedDeployments, LetGoOfWhatTheyNoLongerCall)
+{
+    const std::string program = "sumthrice.kq", former = "sumtwice.kq", kept = "sum.kq";
+    Play([&] {
+        for (const bool hasClient : {true, false}) {
+            m_otherFiles.clear();
+            std::optional<Host> host(PortForHosts());
+            EXPECT_TRUE(Download(*host, {program, former, kept}));
+            if (hasClient)
+                OnMainLoop([&] { m_ref = Open(former); });
+            else
+                host.reset(), host.emplace(PortForHosts());
+            m_otherFiles[program] = FileOf(former);
+            EXPECT_TRUE(Download(*host, {program, kept}));
+            EXPECT_EQ(m_error, kNoErr);
+            if (hasClient)
+                OnMainLoop([&] { EXPECT_EQ(KQRefRelease(m_ref), kNoErr); });
+            CompileAgain(kept);
+            EXPECT_TRUE(Download(*host, {program, kept}));
+            EXPECT_EQ(m_error, kNoErr) << hasClient;
+            CleanUp(*host);
+        }
+    });
+}
+
+// Two programs share a unit: one calls it, the other refers to it in its diagram. The host closes the first one, and a client has the unit open.
+TEST_F(ChangedDeployments, KeepWhatADiagramRefersTo)
+{
+    const std::string shared = "sum.kq", caller = "sumtwice.kq", refers = "leans.kq";
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {caller, shared}));
+        EXPECT_TRUE(Download(host, {refers, "tally.kq", shared}));
+        OnMainLoop([&] { m_ref = Open(shared); });
+        host.Tell(kOpCloseApp, "", HostChannel(caller), host.channels[caller]);
+        EXPECT_EQ(host.HearUntil(kOpCloseAppAck).error, kNoErr);
+        RunProgram(refers, 7, 1);
+        CleanUp(host);
+    });
+}
+
+// A unit runs by itself, so a program that calls it can't run at present. The host deploys that program together with another one.
+TEST_F(ChangedDeployments, ComeWhileAUnitRunsByItself)
+{
+    const std::vector<std::string> list = {"hello.kq", "caller.kq", "endless.kq"};
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, list));
+        OnMainLoop([&] { EXPECT_EQ(ContextRunKQ(FindKQByName(list[2]), 0, false, 0), kNoErr); });
+        CompileAgain(list[0]);
+        CompileAgain(list[1]);
+        EXPECT_TRUE(Download(host, list));
+        EXPECT_EQ(m_error, kNoErr);
+        OnMainLoop([&] { EXPECT_TRUE(FindKQByName(list[0]) && FindKQByName(list[1])); });
+        CleanUp(host);
+    });
+}
+
+// A client has opened the same program from the disk, and releases it later.
+TEST_F(ChangedDeployments, StayWhenAClientReleasesThem)
+{
+    for (const std::string& unit : kWhole)
+        Place(unit.c_str());
+    Play([&] {
+        Host host(PortForHosts());
+        OnMainLoop([&] { m_ref = Open(kProgram); });
+        EXPECT_TRUE(Download(host, kWhole));
+        EXPECT_EQ(m_error, kNoErr);
+        OnMainLoop([&] { EXPECT_EQ(KQRefRelease(m_ref), kNoErr); });
+        ExpectItRuns(host);
+        CleanUp(host);
+    });
+}
+
 // The main thread waits until the former version is ready to run, and can't unload it before.
 TEST_F(Deployments, ReplaceWhatGetsReady)
 {
