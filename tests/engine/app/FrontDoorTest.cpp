@@ -49,6 +49,19 @@ protected:
         Put("CMakeLists.txt", "cmake_minimum_required(VERSION 3.24)\nproject(small NONE)\nset(FQ_LIBRARIES \"\" CACHE PATH \"\")\n" + project);
     }
 
+    // Starts the program until its first line, and returns that.
+    std::string RunOnce(const std::string& program, const std::string& before = "") const
+    {
+        HostCommand command(before + "'" + m_checkout.string() + "/run' '" + (m_checkout / program).string() + "' | head -n 1");
+        EXPECT_EQ(command.EndByItself(), 0) << command.Seen();
+        return command.Seen();
+    }
+    static std::string Contents(const fs::path& file)
+    {
+        std::ifstream in(file);
+        return std::string(std::istreambuf_iterator<char>(in), {});
+    }
+
     TempRoot m_root;
     const fs::path m_checkout = m_root.HostPath() / "checkout";
 };
@@ -71,28 +84,45 @@ TEST_F(FrontDoor, RunKeepsWhatTheProgramHasWritten)
     TakeRun("pump-2.0");
     Put("pump-2.0/log.csv", "time;level\n");
     Put("pump-2.0/limit.txt", "5\n");
-    const auto run = [&] {
-        HostCommand command("'" + m_checkout.string() + "/run' '" + m_checkout.string() + "/pump-2.0' | head -n 1");
-        EXPECT_EQ(command.EndByItself(), 0) << command.Seen();
-    };
-    const auto contents = [](const fs::path& file) {
-        std::ifstream in(file);
-        return std::string(std::istreambuf_iterator<char>(in), {});
-    };
-    run();
-    const fs::path target = m_checkout / "build/run/pump-2.0/c", own = target / "pump-2.0";
-    ASSERT_EQ(contents(own / "log.csv"), "time;level\n");
+    RunOnce("pump-2.0");
+    const fs::path target = m_checkout / "build/run/pump-2.0/c", own = target / "pump-2.0", texts = target / "fq-rt/system";
+    ASSERT_EQ(Contents(own / "log.csv"), "time;level\n");
+    std::ofstream(texts / "errors/English/quormex.err") << "own";
+    std::ofstream(texts / "rtapp.rsc") << "of an older build";
+    fs::last_write_time(texts / "rtapp.rsc", fs::last_write_time(ENGINE_TEXTS) - std::chrono::hours(1));
     std::ofstream(own / "log.csv", std::ios::app) << "12:00;7\n";
     std::ofstream(target / "fq-rt.ini", std::ios::app) << "server.tcp.port=3399\n";
     Put("pump-2.0/limit.txt", "6\n");
     for (const fs::path& built : fs::directory_iterator(m_checkout / "build/test/programs"))
         std::ofstream(built / "deleted.kq") << "of an older build";
-    run();
-    EXPECT_EQ(contents(own / "log.csv"), "time;level\n12:00;7\n");
-    EXPECT_EQ(contents(own / "limit.txt"), "6\n");
-    EXPECT_NE(contents(target / "fq-rt.ini").find("server.tcp.port=3399"), std::string::npos);
+    RunOnce("pump-2.0");
+    EXPECT_EQ(Contents(own / "log.csv"), "time;level\n12:00;7\n");
+    EXPECT_EQ(Contents(own / "limit.txt"), "6\n");
+    EXPECT_NE(Contents(target / "fq-rt.ini").find("server.tcp.port=3399"), std::string::npos);
     EXPECT_TRUE(fs::exists(own / "pump-2.0.kq"));
     EXPECT_FALSE(fs::exists(own / "deleted.kq"));
+    EXPECT_EQ(Contents(texts / "errors/English/quormex.err"), "own");
+    EXPECT_EQ(fs::file_size(texts / "rtapp.rsc"), fs::file_size(ENGINE_TEXTS));
+}
+
+// The program would work with half a file from then on, since ./run takes that for the program's own work.
+TEST_F(FrontDoor, RunKeepsNoHalfOfAFileOnAFullDisk)
+{
+    TakeRun("pump-2.0");
+    const fs::path disk = m_checkout / "build/run/pump-2.0", own = disk / "c/pump-2.0/levels.csv", settings = disk / "c/fq-rt.ini";
+    for (const char level : {'1', '2'}) {
+        const std::string levels(20'000, level);
+        Put("pump-2.0/levels.csv", levels);
+        for (const char* const blocks : {"6", "50", "unlimited"})  // enough for the program; for its file, but not for the engine's texts; for all
+            EXPECT_EQ(RunOnce("pump-2.0", "trap '' XFSZ; ulimit -f " + std::string(blocks) + "; ").find("has changed"), std::string::npos) << blocks;
+        EXPECT_EQ(Contents(own), levels);
+        EXPECT_EQ(fs::file_size(disk / "c/fq-rt/system/errors/English/quormex.err"), fs::file_size(ERROR_TEXTS "/English/quormex.err"));
+        EXPECT_NE(Contents(settings).find("RTTarget.TcpAccess"), std::string::npos);
+        std::ofstream(settings) << "";  // as an interrupted copy by an older ./run
+    }
+    HostCommand left("find '" + disk.string() + "' -name '*new*'");
+    EXPECT_EQ(left.EndByItself(), 0);
+    EXPECT_EQ(left.Seen(), "");
 }
 
 TEST_F(FrontDoor, RandomProgramsThatFailCanBeRepeated)
