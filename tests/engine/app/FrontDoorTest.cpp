@@ -186,20 +186,66 @@ protected:
     fs::path Current() const { return m_installed / fs::read_symlink(m_installed / "current"); }
     std::string Start(const char* said) const
     {
-        HostCommand engine("exec '" + m_installed.string() + "/start' '" + m_disk.string() + "'");
+        HostCommand engine("exec " + m_start + " < /dev/null");
         EXPECT_TRUE(engine.WaitFor(said)) << engine.Seen();
         EXPECT_EQ(engine.End(SIGTERM), 0);
         return engine.Seen();
     }
-    void StartsHello() const
+    void Starts(const std::string& unit) const
     {
         fs::create_directories(m_disk / "c");
-        fs::copy(fs::path(UNIT_FILES) / "hello.kq", m_disk / "c");
-        std::ofstream(m_disk / "c/fq-rt.ini") << "[jqrt]\nRT_FPProtocol.Port=0\ndebugging=True\nRTTarget.StartupKQs=/c/hello.kq\n";
+        fs::copy(fs::path(UNIT_FILES) / (unit + ".kq"), m_disk / "c");
+        std::ofstream(m_disk / "c/fq-rt.ini") << "[jqrt]\nRT_FPProtocol.Port=0\ndebugging=True\nRTTarget.StartupKQs=/c/" + unit + ".kq\n";
     }
+    void StartsHello() const { Starts("hello"); }
 
     const fs::path m_installed = m_root.HostPath() / "installed Ä", m_disk = m_root.HostPath() / "disk ö", m_texts = m_disk / "c/fq-rt/system";
+    const std::string m_start = "'" + m_installed.string() + "/start' '" + m_disk.string() + "'";
 };
+
+// In a container the engine is process 1, which Linux protects from signals that would end another process.
+class InstallationInAContainer : public Installation {
+protected:
+    void SetUp() override
+    {
+        if (HostCommand(m_enter + "true").EndByItself())
+            GTEST_SKIP() << "this machine doesn't allow it";
+        Installation::SetUp();
+        Install();
+    }
+    const std::string m_enter = geteuid() ? "unshare --map-root-user --pid --fork " : "unshare --pid --fork ";
+};
+
+TEST_F(InstallationInAContainer, EndsAfterACrash)
+{
+    Starts("crashes");
+    std::ofstream(m_disk / "c/crash.txt") << "writes";
+    HostCommand engine("exec " + m_enter + m_start + " < /dev/null");
+    EXPECT_TRUE(engine.WaitFor("The engine crashed in crashes.kq")) << engine.Seen();
+    EXPECT_EQ(engine.EndByItself(), 128 + SIGSEGV) << engine.Seen();
+}
+
+TEST_F(InstallationInAContainer, GoesOnAfterSignalsThatItDoesNotKnow)
+{
+    StartsHello();
+    HostCommand engine("exec " + m_enter + "sh -c \"(until [ -e '" + m_checkout.string() + "/go' ]; do sleep 0.1; done; for each in QUIT USR1 TERM; do kill -\\$each 1; done) & exec " +
+                       m_start + " < /dev/null\"");
+    EXPECT_TRUE(engine.WaitFor("hello from unit 42")) << engine.Seen();
+    Put("go", "");
+    EXPECT_EQ(engine.EndByItself(), 0) << engine.Seen();
+}
+
+TEST_F(Installation, LeavesNoCoreFileAfterACrash)
+{
+    Install();
+    Starts("crashes");
+    std::ofstream(m_disk / "c/crash.txt") << "writes";
+    HostCommand engine("cd '" + m_disk.string() + "' && ulimit -S -c $(ulimit -H -c) && exec " + m_start + " < /dev/null");
+    EXPECT_EQ(engine.EndByItself(), -1) << engine.Seen();
+    HostCommand left("find '" + m_disk.string() + "' -name '*core*'");
+    EXPECT_EQ(left.EndByItself(), 0);
+    EXPECT_EQ(left.Seen(), "");
+}
 
 TEST_F(Installation, IsUpgradedAndGoesBack)
 {
@@ -294,18 +340,28 @@ TEST_F(Installation, AsksWhoMayNotWriteThereForAFolder)
     fs::permissions(m_installed, fs::perms::owner_write, fs::perm_options::add);
 }
 
-// Root's files would remain, and the engine's own user couldn't change them any more.
-TEST_F(Installation, IsNotStartedByRootInTheFolderOfAnotherUser)
+// Root's files would remain, and the engine's own user couldn't change them any more. A service may run as root there.
+TEST_F(Installation, IsNotStartedByRootByHandInTheFolderOfAnotherUser)
 {
     if (geteuid())
         GTEST_SKIP() << "only root can give a folder to another user";
     Install();
     StartsHello();
-    Start("hello from unit 42");
     ASSERT_EQ(chown((m_disk / "c").c_str(), 65534, 65534), 0);
-    HostCommand start("exec '" + m_installed.string() + "/start' '" + m_disk.string() + "'");
-    EXPECT_EQ(start.EndByItself(), 1);
-    EXPECT_NE(start.Seen().find("sudo -u nobody '" + m_installed.string() + "/start' '" + m_disk.string() + "'"), std::string::npos) << start.Seen();
+    Start("hello from unit 42");
+    HostCommand byHand("TMUX= STY= script -qec \"" + m_start + "\" /dev/null < /dev/null");
+    EXPECT_EQ(byHand.EndByItself(), 1);
+    const size_t commands = byHand.Seen().find("sudo chown");
+    ASSERT_NE(commands, std::string::npos) << byHand.Seen();
+
+    fs::permissions(m_root.HostPath(), fs::perms::others_exec | fs::perms::others_read, fs::perm_options::add);
+    PutScript("bin/sudo", "[ $1 = -u ] || exec \"$@\"\nshift 2\nexec setpriv --reuid=65534 --regid=65534 --clear-groups \"$@\"\n");
+    HostCommand asTold("PATH='" + m_checkout.string() + "/bin':$PATH; " + byHand.Seen().substr(commands, byHand.Seen().find('\r') - commands));
+    EXPECT_TRUE(asTold.WaitFor("hello from unit 42")) << asTold.Seen();
+    HostCommand ofRoot("find '" + m_disk.string() + "' -user root");
+    EXPECT_EQ(ofRoot.EndByItself(), 0);
+    EXPECT_EQ(ofRoot.Seen(), "") << "programs can't save there";
+    kill(-asTold.Id(), SIGTERM);
 }
 
 // An interrupted copy leaves an empty file, with which every machine might deploy programs. A file that only lacks that setting is meant so.
