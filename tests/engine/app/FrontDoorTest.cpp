@@ -358,6 +358,8 @@ TEST_F(Installation, IsNotStartedByRootByHandInTheFolderOfAnotherUser)
     PutScript("bin/sudo", "[ $1 = -u ] || exec \"$@\"\nshift 2\nexec setpriv --reuid=65534 --regid=65534 --clear-groups \"$@\"\n");
     HostCommand asTold("PATH='" + m_checkout.string() + "/bin':$PATH; " + byHand.Seen().substr(commands, byHand.Seen().find('\r') - commands));
     EXPECT_TRUE(asTold.WaitFor("hello from unit 42")) << asTold.Seen();
+    HostCommand beside("exec " + m_start + " < /dev/null");  // would take over when that one ends
+    EXPECT_EQ(beside.EndByItself(), 1) << beside.Seen();
     HostCommand ofRoot("find '" + m_disk.string() + "' -user root");
     EXPECT_EQ(ofRoot.EndByItself(), 0);
     EXPECT_EQ(ofRoot.Seen(), "") << "programs can't save there";
