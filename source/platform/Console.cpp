@@ -55,6 +55,8 @@ void Crashed(int signal, siginfo_t* info, void* context)
         sigaction(kCrashes[i], &gFormerActions[i], nullptr);
     if (first)
         TellThatDescriptionFailed();
+    if (getpid() == 1)  // as in a container. Linux ignores the signal by which another process would end now
+        _exit(128 + signal);
     if (info->si_code <= 0)  // sent by a process; otherwise the instruction runs again and fails again
         raise(signal);
 }

@@ -49,6 +49,19 @@ protected:
         Put("CMakeLists.txt", "cmake_minimum_required(VERSION 3.24)\nproject(small NONE)\nset(FQ_LIBRARIES \"\" CACHE PATH \"\")\n" + project);
     }
 
+    // Starts the program until its first line, and returns that.
+    std::string RunOnce(const std::string& program, const std::string& before = "") const
+    {
+        HostCommand command(before + "'" + m_checkout.string() + "/run' '" + (m_checkout / program).string() + "' | head -n 1");
+        EXPECT_EQ(command.EndByItself(), 0) << command.Seen();
+        return command.Seen();
+    }
+    static std::string Contents(const fs::path& file)
+    {
+        std::ifstream in(file);
+        return std::string(std::istreambuf_iterator<char>(in), {});
+    }
+
     TempRoot m_root;
     const fs::path m_checkout = m_root.HostPath() / "checkout";
 };
@@ -71,28 +84,45 @@ TEST_F(FrontDoor, RunKeepsWhatTheProgramHasWritten)
     TakeRun("pump-2.0");
     Put("pump-2.0/log.csv", "time;level\n");
     Put("pump-2.0/limit.txt", "5\n");
-    const auto run = [&] {
-        HostCommand command("'" + m_checkout.string() + "/run' '" + m_checkout.string() + "/pump-2.0' | head -n 1");
-        EXPECT_EQ(command.EndByItself(), 0) << command.Seen();
-    };
-    const auto contents = [](const fs::path& file) {
-        std::ifstream in(file);
-        return std::string(std::istreambuf_iterator<char>(in), {});
-    };
-    run();
-    const fs::path target = m_checkout / "build/run/pump-2.0/c", own = target / "pump-2.0";
-    ASSERT_EQ(contents(own / "log.csv"), "time;level\n");
+    RunOnce("pump-2.0");
+    const fs::path target = m_checkout / "build/run/pump-2.0/c", own = target / "pump-2.0", texts = target / "fq-rt/system";
+    ASSERT_EQ(Contents(own / "log.csv"), "time;level\n");
+    std::ofstream(texts / "errors/English/quormex.err") << "own";
+    std::ofstream(texts / "rtapp.rsc") << "of an older build";
+    fs::last_write_time(texts / "rtapp.rsc", fs::last_write_time(ENGINE_TEXTS) - std::chrono::hours(1));
     std::ofstream(own / "log.csv", std::ios::app) << "12:00;7\n";
     std::ofstream(target / "fq-rt.ini", std::ios::app) << "server.tcp.port=3399\n";
     Put("pump-2.0/limit.txt", "6\n");
     for (const fs::path& built : fs::directory_iterator(m_checkout / "build/test/programs"))
         std::ofstream(built / "deleted.kq") << "of an older build";
-    run();
-    EXPECT_EQ(contents(own / "log.csv"), "time;level\n12:00;7\n");
-    EXPECT_EQ(contents(own / "limit.txt"), "6\n");
-    EXPECT_NE(contents(target / "fq-rt.ini").find("server.tcp.port=3399"), std::string::npos);
+    RunOnce("pump-2.0");
+    EXPECT_EQ(Contents(own / "log.csv"), "time;level\n12:00;7\n");
+    EXPECT_EQ(Contents(own / "limit.txt"), "6\n");
+    EXPECT_NE(Contents(target / "fq-rt.ini").find("server.tcp.port=3399"), std::string::npos);
     EXPECT_TRUE(fs::exists(own / "pump-2.0.kq"));
     EXPECT_FALSE(fs::exists(own / "deleted.kq"));
+    EXPECT_EQ(Contents(texts / "errors/English/quormex.err"), "own");
+    EXPECT_EQ(fs::file_size(texts / "rtapp.rsc"), fs::file_size(ENGINE_TEXTS));
+}
+
+// The program would work with half a file from then on, since ./run takes that for the program's own work.
+TEST_F(FrontDoor, RunKeepsNoHalfOfAFileOnAFullDisk)
+{
+    TakeRun("pump-2.0");
+    const fs::path disk = m_checkout / "build/run/pump-2.0", own = disk / "c/pump-2.0/levels.csv", settings = disk / "c/fq-rt.ini";
+    for (const char level : {'1', '2'}) {
+        const std::string levels(20'000, level);
+        Put("pump-2.0/levels.csv", levels);
+        for (const char* const blocks : {"6", "50", "unlimited"})  // enough for the program; for its file, but not for the engine's texts; for all
+            EXPECT_EQ(RunOnce("pump-2.0", "trap '' XFSZ; ulimit -f " + std::string(blocks) + "; ").find("has changed"), std::string::npos) << blocks;
+        EXPECT_EQ(Contents(own), levels);
+        EXPECT_EQ(fs::file_size(disk / "c/fq-rt/system/errors/English/quormex.err"), fs::file_size(ERROR_TEXTS "/English/quormex.err"));
+        EXPECT_NE(Contents(settings).find("RTTarget.TcpAccess"), std::string::npos);
+        std::ofstream(settings) << "";  // as an interrupted copy by an older ./run
+    }
+    HostCommand left("find '" + disk.string() + "' -name '*new*'");
+    EXPECT_EQ(left.EndByItself(), 0);
+    EXPECT_EQ(left.Seen(), "");
 }
 
 TEST_F(FrontDoor, RandomProgramsThatFailCanBeRepeated)
@@ -156,20 +186,66 @@ protected:
     fs::path Current() const { return m_installed / fs::read_symlink(m_installed / "current"); }
     std::string Start(const char* said) const
     {
-        HostCommand engine("exec '" + m_installed.string() + "/start' '" + m_disk.string() + "'");
+        HostCommand engine("exec " + m_start + " < /dev/null");
         EXPECT_TRUE(engine.WaitFor(said)) << engine.Seen();
         EXPECT_EQ(engine.End(SIGTERM), 0);
         return engine.Seen();
     }
-    void StartsHello() const
+    void Starts(const std::string& unit) const
     {
         fs::create_directories(m_disk / "c");
-        fs::copy(fs::path(UNIT_FILES) / "hello.kq", m_disk / "c");
-        std::ofstream(m_disk / "c/fq-rt.ini") << "[jqrt]\nRT_FPProtocol.Port=0\ndebugging=True\nRTTarget.StartupKQs=/c/hello.kq\n";
+        fs::copy(fs::path(UNIT_FILES) / (unit + ".kq"), m_disk / "c");
+        std::ofstream(m_disk / "c/fq-rt.ini") << "[jqrt]\nRT_FPProtocol.Port=0\ndebugging=True\nRTTarget.StartupKQs=/c/" + unit + ".kq\n";
     }
+    void StartsHello() const { Starts("hello"); }
 
     const fs::path m_installed = m_root.HostPath() / "installed Ä", m_disk = m_root.HostPath() / "disk ö", m_texts = m_disk / "c/fq-rt/system";
+    const std::string m_start = "'" + m_installed.string() + "/start' '" + m_disk.string() + "'";
 };
+
+// In a container the engine is process 1, which Linux protects from signals that would end another process.
+class InstallationInAContainer : public Installation {
+protected:
+    void SetUp() override
+    {
+        if (HostCommand(m_enter + "true").EndByItself())
+            GTEST_SKIP() << "this machine doesn't allow it";
+        Installation::SetUp();
+        Install();
+    }
+    const std::string m_enter = geteuid() ? "unshare --map-root-user --pid --fork " : "unshare --pid --fork ";
+};
+
+TEST_F(InstallationInAContainer, EndsAfterACrash)
+{
+    Starts("crashes");
+    std::ofstream(m_disk / "c/crash.txt") << "writes";
+    HostCommand engine("exec " + m_enter + m_start + " < /dev/null");
+    EXPECT_TRUE(engine.WaitFor("The engine crashed in crashes.kq")) << engine.Seen();
+    EXPECT_EQ(engine.EndByItself(), 128 + SIGSEGV) << engine.Seen();
+}
+
+TEST_F(InstallationInAContainer, GoesOnAfterSignalsThatItDoesNotKnow)
+{
+    StartsHello();
+    HostCommand engine("exec " + m_enter + "sh -c \"(until [ -e '" + m_checkout.string() + "/go' ]; do sleep 0.1; done; for each in QUIT USR1 TERM; do kill -\\$each 1; done) & exec " +
+                       m_start + " < /dev/null\"");
+    EXPECT_TRUE(engine.WaitFor("hello from unit 42")) << engine.Seen();
+    Put("go", "");
+    EXPECT_EQ(engine.EndByItself(), 0) << engine.Seen();
+}
+
+TEST_F(Installation, LeavesNoCoreFileAfterACrash)
+{
+    Install();
+    Starts("crashes");
+    std::ofstream(m_disk / "c/crash.txt") << "writes";
+    HostCommand engine("cd '" + m_disk.string() + "' && ulimit -S -c $(ulimit -H -c) && exec " + m_start + " < /dev/null");
+    EXPECT_EQ(engine.EndByItself(), -1) << engine.Seen();
+    HostCommand left("find '" + m_disk.string() + "' -name '*core*'");
+    EXPECT_EQ(left.EndByItself(), 0);
+    EXPECT_EQ(left.Seen(), "");
+}
 
 TEST_F(Installation, IsUpgradedAndGoesBack)
 {
@@ -264,18 +340,30 @@ TEST_F(Installation, AsksWhoMayNotWriteThereForAFolder)
     fs::permissions(m_installed, fs::perms::owner_write, fs::perm_options::add);
 }
 
-// Root's files would remain, and the engine's own user couldn't change them any more.
-TEST_F(Installation, IsNotStartedByRootInTheFolderOfAnotherUser)
+// Root's files would remain, and the engine's own user couldn't change them any more. A service may run as root there.
+TEST_F(Installation, IsNotStartedByRootByHandInTheFolderOfAnotherUser)
 {
     if (geteuid())
         GTEST_SKIP() << "only root can give a folder to another user";
     Install();
     StartsHello();
-    Start("hello from unit 42");
     ASSERT_EQ(chown((m_disk / "c").c_str(), 65534, 65534), 0);
-    HostCommand start("exec '" + m_installed.string() + "/start' '" + m_disk.string() + "'");
-    EXPECT_EQ(start.EndByItself(), 1);
-    EXPECT_NE(start.Seen().find("sudo -u nobody '" + m_installed.string() + "/start' '" + m_disk.string() + "'"), std::string::npos) << start.Seen();
+    Start("hello from unit 42");
+    HostCommand byHand("TMUX= STY= script -qec \"" + m_start + "\" /dev/null < /dev/null");
+    EXPECT_EQ(byHand.EndByItself(), 1);
+    const size_t commands = byHand.Seen().find("sudo chown");
+    ASSERT_NE(commands, std::string::npos) << byHand.Seen();
+
+    fs::permissions(m_root.HostPath(), fs::perms::others_exec | fs::perms::others_read, fs::perm_options::add);
+    PutScript("bin/sudo", "[ $1 = -u ] || exec \"$@\"\nshift 2\nexec setpriv --reuid=65534 --regid=65534 --clear-groups \"$@\"\n");
+    HostCommand asTold("PATH='" + m_checkout.string() + "/bin':$PATH; " + byHand.Seen().substr(commands, byHand.Seen().find('\r') - commands));
+    EXPECT_TRUE(asTold.WaitFor("hello from unit 42")) << asTold.Seen();
+    HostCommand beside("exec " + m_start + " < /dev/null");  // would take over when that one ends
+    EXPECT_EQ(beside.EndByItself(), 1) << beside.Seen();
+    HostCommand ofRoot("find '" + m_disk.string() + "' -user root");
+    EXPECT_EQ(ofRoot.EndByItself(), 0);
+    EXPECT_EQ(ofRoot.Seen(), "") << "programs can't save there";
+    kill(-asTold.Id(), SIGTERM);
 }
 
 // An interrupted copy leaves an empty file, with which every machine might deploy programs. A file that only lacks that setting is meant so.
