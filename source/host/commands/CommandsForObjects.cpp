@@ -46,8 +46,7 @@ static void CloseUnit(HostCommand& command)
     Gexon* const unit = command.Unit();
     if (!command.Space())
         return;
-    (void)CloseChannel(&command.Connection(), command.Header().targetChannel);
-    unit->m_flags5 &= ~kKQKeptForHost;  // the flag keeps the unit for an earlier host
+    LetGoOfHost(&command.Connection(), unit);
     if (Component<IProbeRuntime>::Get().IsSmartProbe(unit) || unit->Kind() == kProbeKQ)
         CloseProbe(unit);
     else if (const MgErr err = CloseInTime(command.Object())) {

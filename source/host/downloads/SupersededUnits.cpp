@@ -248,6 +248,32 @@ static void LetGoOfSuperseded(RTEmbConnection& host, DownloadSession* session, c
             LetGoOfHost(&host, unit);
 }
 
+// Returns whether the host still has to send something that goes along with what is closed. What an earlier host has left stays.
+static bool LacksSuccessors(DownloadSession* session, const std::vector<Gexon*>& closed)
+{
+    bool lacks = false;
+    for (DownloadItem& item : session->items) {
+        const Gexon* const unit = UnitOf(FindDownloadedLinkObj(item.identity));
+        if (item.state == DownloadItem::kIdle && (!unit || !(unit->m_flags5 & kKQKeptForHost) || std::ranges::count(closed, unit))) {
+            item.state = DownloadItem::kGoes;
+            lacks = true;
+        }
+    }
+    return lacks;
+}
+
+static void UnloadLibraries(const DownloadSession& session, bool isLastLook)
+{
+    const AutoCloseOperation operation(AutoCloseOperation::kDirect);  // the classes of a family are only unloaded together
+    for (const LinkObjWatcher& each : session.libraries)
+        if (each.Get())
+            each.Get()->MarkAndPurge(0, 1);
+    // A class that only closed programs have used would be unloaded later, and has already lost its methods.
+    for (const DownloadItem& item : session.items)
+        if (auto* const cls = static_cast<UDClassLibrary*>(isLastLook ? FindDownloadedLinkObj(item.identity, UDClassLibrary::kType) : nullptr); cls && !cls->HasUsers())
+            cls->PurgeFamily();
+}
+
 MgErr CloseSuperseded(RTEmbConnection& host, DownloadSession* session, bool isLastLook)
 {
     std::vector<Gexon*> closed;
@@ -255,6 +281,12 @@ MgErr CloseSuperseded(RTEmbConnection& host, DownloadSession* session, bool isLa
     for (const DownloadItem& item : session->items)
         if (const MgErr err = AddSuperseded(host, session, item, isLastLook, &closed))
             return err;
+    if (!closed.empty() && LacksSuccessors(session, closed)) {
+        session->closesSince = 0;
+        session->libraries.clear();
+        session->unfit.clear();
+        return kNoErr;
+    }
     const bool looksAgain = !isLastLook && (!session->held.empty() || !closed.empty() || !session->libraries.empty());
     if (closed.empty())
         session->held.clear();  // by nothing that ends soon
@@ -262,11 +294,7 @@ MgErr CloseSuperseded(RTEmbConnection& host, DownloadSession* session, bool isLa
         LetGoOfSuperseded(host, session, closed);
     if (const MgErr err = closed.empty() ? kNoErr : CloseInTime(closed, host.Context()))
         return err;
-    AutoCloseOperation operation(AutoCloseOperation::kDirect);  // the classes of a family are only unloaded together
-    for (const LinkObjWatcher& each : session->libraries)
-        if (each.Get())
-            each.Get()->MarkAndPurge(0, 1);
-    (void)operation.Finish();
+    UnloadLibraries(*session, isLastLook);
     if (looksAgain)
         return kInProgressErr;
     for (const LinkObjWatcher& each : session->unfit)

@@ -65,6 +65,18 @@ protected:
                     AdvanceClock(1000);
         });
     }
+    // Waits until the main thread gets the unit ready to run. That ends only if the unit is stopped.
+    static void WaitUntilItGetsReady(const std::string& unit)
+    {
+        constexpr uint32_t kEndsIfStopped = 2;
+        for (bool isPreparing = false; !isPreparing; ThSleep(1))
+            (void)OpenOnMainThread([&] {
+                DSHeader* const header = FindKQByName(unit)->m_execution.dataBlock->Header();
+                isPreparing = header->invariantElement.state != kQEIdle;
+                __atomic_store_n(&header->entry.callee.codeWord, isPreparing ? kEndsIfStopped : 0, __ATOMIC_RELAXED);
+                return OpenedRef();
+            });
+    }
     uint32_t m_ref = 0;
 };
 
@@ -435,6 +447,23 @@ TEST_F(ChangedDeployments, ComeWithWhatTheyHaveOpened)
     });
 }
 
+// The program has opened a unit by its path, and waits until that is ready to run.
+TEST_F(ChangedDeployments, ComeWithWhatTheyAreJustOpening)
+{
+    const std::vector<std::string> list = {"opensbroods.kq", "broods.kq"};
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, list));
+        host.Run(host.Attach(list[0], HostChannel(list[0])));
+        WaitUntilItGetsReady(list[1]);
+        for (const std::string& unit : list)
+            CompileAgain(unit);
+        EXPECT_TRUE(Download(host, list));
+        EXPECT_EQ(m_error, kNoErr);
+        CleanUp(host);
+    });
+}
+
 // The new program no longer calls a unit that refers to it. That unit goes, too, unless it runs by itself or a client has opened it.
 TEST_F(ChangedDeployments, TakeAlongWhatOnlyTheyHaveUsed)
 {
@@ -477,6 +506,30 @@ TEST_F(ChangedDeployments, TakeAlongWhatOnlyTheirDiagramsReferredTo)
         EXPECT_EQ(m_error, kNoErr);
         OnMainLoop([&] { EXPECT_FALSE(FindKQByName(former)); });
         CleanUp(host);
+    });
+}
+
+// The engine asks for the changed unit first, and then the host breaks off.
+TEST_F(ChangedDeployments, LeaveTheFormerProgramUntilAllHasCome)
+{
+    constexpr int32_t kDisconnects = 0;
+    Play([&] {
+        for (const int32_t end : {kDisconnects, int32_t(kOpEndDeployment), int32_t(kOpDownLoadImageError)}) {
+            {
+                Host host(PortForHosts());
+                EXPECT_TRUE(Download(host, kWhole));
+                EXPECT_EQ(m_error, kNoErr);
+                CompileAgain(kChanging);
+                EXPECT_FALSE(Download(host, kWhole, 1));
+                if (end != kDisconnects) {
+                    host.Tell(end, "");
+                    EXPECT_EQ(host.HearUntil(kOpDownloadManifestAck).error, kNoImageErr);
+                }
+            }
+            Host next(PortForHosts());
+            ExpectItRuns(next);
+            CleanUp(next);
+        }
     });
 }
 
@@ -553,14 +606,26 @@ TEST_F(ChangedDeployments, LetGoOfWhatTheyNoLongerCall)
 TEST_F(ChangedDeployments, KeepWhatADiagramRefersTo)
 {
     const std::string shared = "sum.kq", caller = "sumtwice.kq", refers = "leans.kq";
+    constexpr int32_t kCount = 3, kPause = 5;  // how often the shared unit was called; how long the program waits in between
     Play([&] {
         Host host(PortForHosts());
         EXPECT_TRUE(Download(host, {caller, shared}));
         EXPECT_TRUE(Download(host, {refers, "tally.kq", shared}));
+        OnMainLoop([&] { Set(FindKQByName(refers), kPause, 10); });
+        Start(refers, INT32_MAX);
+        int32_t calls = 0;
+        const auto awaitCall = [&] {
+            Until([&] { return !IsActive(FindKQByName(refers)) || Get(FindKQByName(shared), kCount) > calls; });
+            OnMainLoop([&] {
+                EXPECT_TRUE(IsActive(FindKQByName(refers)));
+                calls = Get(FindKQByName(shared), kCount);
+            });
+        };
+        awaitCall();
         OnMainLoop([&] { m_ref = Open(shared); });
         host.Tell(kOpCloseApp, "", HostChannel(caller), host.channels[caller]);
         EXPECT_EQ(host.HearUntil(kOpCloseAppAck).error, kNoErr);
-        RunProgram(refers, 7, 1);
+        awaitCall();
         CleanUp(host);
     });
 }
@@ -602,19 +667,12 @@ TEST_F(ChangedDeployments, StayWhenAClientReleasesThem)
 TEST_F(Deployments, ReplaceWhatGetsReady)
 {
     const std::vector<std::string> whole = {"callsbroods.kq", "broods.kq"};
-    constexpr uint32_t kEndsIfStopped = 2;
     m_tellsSignatures = true;
     Play([&] {
         Host host(PortForHosts());
         EXPECT_TRUE(Download(host, whole));
         host.Run(host.Attach(whole[0], HostChannel(whole[0])));
-        for (bool isPreparing = false; !isPreparing; ThSleep(1))
-            (void)OpenOnMainThread([&] {
-                DSHeader* const header = FindKQByName(whole[1])->m_execution.dataBlock->Header();
-                isPreparing = header->invariantElement.state != kQEIdle;
-                __atomic_store_n(&header->entry.callee.codeWord, isPreparing ? kEndsIfStopped : 0, __ATOMIC_RELAXED);
-                return OpenedRef();
-            });
+        WaitUntilItGetsReady(whole[1]);
         m_otherFiles = {{whole[1], FileOf("broodclones.kq")}};
         EXPECT_TRUE(Download(host, whole));
         EXPECT_EQ(m_error, kNoErr);

@@ -1,11 +1,14 @@
 #include "unitfile/References.h"
 #include "leans.h"
 
+static ResumePoint Round(struct QElement* element);
+static ResumePoint Add(struct QElement* element) { return CallUnit(Sum, TERMINALS(&value, &one, &value, &count), Round); }
+
 static ResumePoint Round(struct QElement* element)
 {
     Set_error(ReferenceError());
     if (!ReferenceError() && left-- > 0 && !IsStopped())
-        return CallUnit(Sum, TERMINALS(&value, &one, &value, &count), Round);
+        return Get_pause() ? WaitFor(0, Get_pause(), Add) : Add(element);
     Set_total(value);
     Set_calls(count);
     return RunIsDone();
