@@ -68,15 +68,15 @@ static inline void LeaveLink(struct NetworkLink* link)
    and Disconnect takes all keys. The engine stores the keys as clean-up procedures for the end of the run;
    the routines used for this do nothing with the number. */
 enum { kLinkKeys = 3 };
-static inline int ChangeLinkKey(int key, unsigned connection, int mode)
+static inline int ChangeKey(int key, unsigned connection, int mode)
 {
     void* const number = (void*)connection;
     return key == 0 ? RTSetCleanupProc(HandlerTimedOut, number, mode) : key == 1 ? RTSetCleanupProc(MilliSecs, number, mode) : RTSetCleanupProc(TimeInSecs, number, mode);
 }
-static inline int TakeLinkKey(unsigned connection)  /* returns a value below 0 if no key is left */
+static inline int TakeKey(unsigned connection)  /* returns a value below 0 if no key is left */
 {
     int key = kLinkKeys - 1;
-    while (key >= 0 && !ChangeLinkKey(key, connection, kTakesBack))
+    while (key >= 0 && !ChangeKey(key, connection, kTakesBack))
         key--;
     return key;
 }
@@ -91,7 +91,7 @@ static inline unsigned KeepLink(struct NetworkLink* link)
     RTSetCleanupProc(DSDisposePtr, link, kWhenRunEnds);
     __atomic_add_fetch(&link->users, kLinkKeys, __ATOMIC_ACQ_REL);
     for (int key = 0; key < kLinkKeys; key++)
-        if (!ChangeLinkKey(key, connection, kWhenRunEnds))
+        if (!ChangeKey(key, connection, kWhenRunEnds))
             LeaveLink(link);
     return connection;
 }
@@ -99,12 +99,12 @@ static inline unsigned KeepLink(struct NetworkLink* link)
 static inline struct NetworkLink* HoldLink(unsigned connection)
 {
     struct NetworkLink* const link = (struct NetworkLink*)(connection & ~7u);
-    const int key = link ? TakeLinkKey(connection) : -1;
+    const int key = link ? TakeKey(connection) : -1;
     if (key < 0)
         return 0;
     __atomic_add_fetch(&link->users, 1, __ATOMIC_ACQ_REL);
-    const int isBack = ChangeLinkKey(key, connection, kWhenRunEnds);
-    if (!isBack || (__atomic_load_n(&link->isEnding, __ATOMIC_SEQ_CST) && ChangeLinkKey(key, connection, kTakesBack)))
+    const int isBack = ChangeKey(key, connection, kWhenRunEnds);
+    if (!isBack || (__atomic_load_n(&link->isEnding, __ATOMIC_SEQ_CST) && ChangeKey(key, connection, kTakesBack)))
         LeaveLink(link);  /* for the key */
     return link;
 }
@@ -257,7 +257,7 @@ static inline void Disconnect(unsigned* connection)
         return;
     if (!__atomic_exchange_n(&link->isEnding, 1, __ATOMIC_SEQ_CST)) {
         TCPCloseConCover(link->number);
-        while (TakeLinkKey(ended) >= 0)
+        while (TakeKey(ended) >= 0)
             LeaveLink(link);
         LeaveLink(link);  /* for the unit */
     }
