@@ -73,7 +73,7 @@ static inline void LinkCalls(const struct UnitCallSite* site, int count)
 enum { kBeginOfCall = 10, kPanelMayClose = 14, kShowOutputs = 16, kEndOfCall = 17, kTakeInputsOnly = 23 };
 enum { kCallWaits, kCallGoesOn, kCallIsReset, kPanelIsClosed, kCallIsOver };
 
-static ResumePoint StartRun(void);
+static ResumePoint StartUnitRun(void);
 static ResumePoint LeaveUnit(void);
 
 /* Tells the engine about the current stage of a call. Also runs when the call has waited for a panel. */
@@ -86,7 +86,7 @@ static ResumePoint GoOnWithCall(struct QElement* element)
     if (status == kCallWaits)
         return 0;
     if (status == kCallGoesOn)
-        return StartRun();
+        return StartUnitRun();
     if (status != kPanelIsClosed && stage != kPanelMayClose)
         return LeaveUnit();
     callee->stage = kEndOfCall;

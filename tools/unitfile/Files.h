@@ -97,7 +97,7 @@ static inline int AddBytes(struct LStr*** text, const char* more, int length)
 static inline int AddGivenText(struct LStr*** text, struct GivenText more) { return AddBytes(text, more.start, more.length); }
 
 /* Writes a new file beside the old one, and replaces the old one when the new one is complete. */
-static inline int ReplaceText(struct PathRef* path, const void* text, int type, int typeOfPath)
+static inline int ReplaceFileText(struct PathRef* path, const void* text, int type, int typeOfPath)
 {
     enum { kOpenFile = 0, kNoSuchFile = 7 };
     struct LStr** name = 0;
@@ -146,7 +146,7 @@ static __attribute__((noinline, unused)) int WriteInTurn(struct PathRef* path, i
     DSDisposeHandle(name);
     if (error)
         return error;
-    error = operation == kOpenOrCreateFile ? WriteTextAs(path, operation, text, type) : ReplaceText(path, text, type, typeOfPath);
+    error = operation == kOpenOrCreateFile ? WriteTextAs(path, operation, text, type) : ReplaceFileText(path, text, type, typeOfPath);
     QueueStatus(0, turn, 0, 0, 0, &waiting, 0, 0, -1, 0, 0, 0);
     QueueRelease1(0, turn, 1, 0, 0, -1, 0, 0);  /* ends the queue also for clumps that look at it: they would keep it for each other */
     if (waiting)
@@ -327,7 +327,7 @@ static inline int IsSameNumber(const char* text, int length, const struct ValueF
     return !isTooLarge && HasSameBytes((const char*)bytes + sizeof number - size, (const char*)taken, size);
 }
 
-static inline int ReadValue(const char* text, int length, const char* format, int formatLength, const struct TakenValue* value, void* taken)
+static inline int ReadTakenValue(const char* text, int length, const char* format, int formatLength, const struct TakenValue* value, void* taken)
 {
     struct { const char* start; int length, step; } rest = {0};  /* refers to the text, and is only used during this call */
     FormatStrip(length, text, gDataSpace->typeMap, value->type, 0, taken, formatLength, format, &rest, 1);
@@ -335,7 +335,7 @@ static inline int ReadValue(const char* text, int length, const char* format, in
 }
 /* Returns whether the text begins with a value. *used receives the length of what has been read: also without a value, this
    is an empty column with its end. */
-static __attribute__((noinline, unused)) int TakeFrom(const char* text, int length, const char* format, struct TakenValue value, int* used)
+static __attribute__((noinline, unused)) int TakeValueFrom(const char* text, int length, const char* format, struct TakenValue value, int* used)
 {
     char word[LengthOf(format) + kLongestSet];
     unsigned char taken[value.size] __attribute__((aligned(8)));
@@ -352,10 +352,10 @@ static __attribute__((noinline, unused)) int TakeFrom(const char* text, int leng
         found = FindValueFormat(format = word);
     }
     memset(taken, 0, value.size);
-    *used = ReadValue(text, length, format, LengthOf(format), &value, taken);
+    *used = ReadTakenValue(text, length, format, LengthOf(format), &value, taken);
     int isThere = MarksInText(text, *used) > found.marks;
     if (!*used && found.letter) {
-        const int end = ReadValue(text, length, format, found.letter + 1 - format, &value, taken);
+        const int end = ReadTakenValue(text, length, format, found.letter + 1 - format, &value, taken);
         isThere = MarksInText(text, end) > found.marksBefore && EndsLike(text + end, length - end, found.letter + 1);
         *used = isThere ? length : 0;
     }
@@ -376,7 +376,7 @@ static __attribute__((noinline, unused)) int TakeFrom(const char* text, int leng
 static inline int TakeValueAs(struct LStr*** text, const char* format, struct TakenValue value)
 {
     int used;
-    const int isThere = TakeFrom(TextStart(*text), TextLength(*text), format, value, &used);
+    const int isThere = TakeValueFrom(TextStart(*text), TextLength(*text), format, value, &used);
     if (used && value.place != text) {
         (**text)->cnt -= used;
         memmove((**text)->str, (**text)->str + used, (**text)->cnt);
@@ -392,7 +392,7 @@ static inline int PlaceIn(struct LStr** text, int place) { return place >= 0 && 
 static inline int TakeValueAtAs(struct LStr** text, int* place, const char* format, struct TakenValue value)
 {
     int used;
-    const int before = PlaceIn(text, *place), isThere = TakeFrom(TextStart(text) + before, TextLength(text) - before, format, value, &used);
+    const int before = PlaceIn(text, *place), isThere = TakeValueFrom(TextStart(text) + before, TextLength(text) - before, format, value, &used);
     *place = before + used;
     return isThere;
 }

@@ -122,7 +122,7 @@ static inline MUST_BE_RETURNED ResumePoint OpenUnitAs(struct PathRef* path, unsi
     return opening ? OpenUnitOf(opening, kOwnApplication) : next;
 }
 
-static ResumePoint MachineIsOpen(struct QElement* element)
+static ResumePoint OtherEngineIsOpen(struct QElement* element)
 {
     struct UnitOpening* opening = (struct UnitOpening*)gElement->codeWord;
     const unsigned application = opening->error && opening->error != kStillOpens ? 0 : opening->machine.opened;
@@ -152,7 +152,7 @@ static inline MUST_BE_RETURNED ResumePoint OpenUnitAtAs(struct GivenText machine
     opening->machine.name = &opening->machineName;
     opening->machine.port = port;
     opening->machine.limit = LimitWhileRunning(milliseconds);
-    return AskForOpening(opening, kConnects, MachineIsOpen);
+    return AskForOpening(opening, kConnects, OtherEngineIsOpen);
 }
 
 /* "CloseUnit(&tool);" closes the unit. Call it when no clump calls the unit any more. Otherwise the unit

@@ -453,7 +453,7 @@ static inline struct KQParam* BeginCall(int record, int count)
 /* Starts the called unit, which the clump has acquired. It runs at once only if the function that called this
    one is the engine's loop. Otherwise this thread would later have to return through the caller's code, which
    may already be closed by then. */
-static inline MUST_BE_RETURNED ResumePoint BeginRun(struct DSHeader* callee)
+static inline MUST_BE_RETURNED ResumePoint BeginCalleesRun(struct DSHeader* callee)
 {
     ResumePoint (*begin)(struct QElement*) = (ResumePoint (*)(struct QElement*))callee->entryAddress;
     gRunning = &callee->entry.callee;
@@ -526,7 +526,7 @@ static __attribute__((noinline)) ResumePoint TakeUnit(struct QElement* element)
     gElement->waitedDataSpace = 0;
     gElement->resumePoint = gElement->savedResumePoint;
     if ((unsigned)callee > kHasInputs)
-        return BeginRun(callee);
+        return BeginCalleesRun(callee);
     if ((unsigned)callee == kMayNot)
         RefuseCall();
     return gElement->resumePoint;
@@ -624,7 +624,7 @@ static inline int FreeSubroutine(struct QElement* caller)
 /* Returns whether nothing waits for the thread or its loop. The first two values are 0 or 1. */
 static inline int NobodyWaits(void) { return *gSliceCounter & gKeepsReady && !((unsigned)gReady | gWaiting); }
 /* Continues the caller of a subroutine, without the loop if that isn't needed and if no stack frame is left that belongs
-   to the subroutine: see BeginRun. This function needs no frame of its own for that. */
+   to the subroutine: see BeginCalleesRun. This function needs no frame of its own for that. */
 static __attribute__((noinline)) ResumePoint GoOnWithCaller(struct QElement* caller)
 {
     ResumePoint (*next)(struct QElement*) = (ResumePoint (*)(struct QElement*))caller->resumePoint;
@@ -638,7 +638,7 @@ static __attribute__((noinline)) ResumePoint GoOnWithCaller(struct QElement* cal
 }
 
 /* Calls a subroutine. The loop isn't needed to start it if no stack frame is left that belongs to the caller: see
-   BeginRun. This function needs no frame of its own for that. */
+   BeginCalleesRun. This function needs no frame of its own for that. */
 static __attribute__((noinline)) ResumePoint EnterSubroutineAt(struct DSHeader* callee, ResumePoint (*next)(struct QElement*))
 {
     if (IsBeingStopped() || !TakeFreeSubroutine(callee)) {
@@ -947,7 +947,7 @@ struct ChartRing { int total, filled, next; struct I32Array** buffer; };
 struct ChartRecord { struct ChartRing shown; int pointSize; short dimensions, firstPoint; void* lock; struct ChartRing fresh; };
 
 /* Allocates the ring buffer. For a chart with several plots it is empty until the first values are drawn. */
-static inline int HasRoom(struct ChartRing* ring, const struct ChartRecord* chart)
+static inline int HasChartRing(struct ChartRing* ring, const struct ChartRecord* chart)
 {
     enum { kChartedValues = 100 };
     if (!ring->buffer) {
@@ -964,7 +964,7 @@ static inline int PrepareCharts(struct DSHeader* dataSpace, const int* chart, in
     for (; count-- > 0; chart++) {
         struct ChartRecord* record = (struct ChartRecord*)((char*)dataSpace + *chart);
         InitDisposeProtectedStripChartRec(dataSpace, *chart, 1);
-        if (!HasRoom(&record->shown, record) || !HasRoom(&record->fresh, record))
+        if (!HasChartRing(&record->shown, record) || !HasChartRing(&record->fresh, record))
             error = kNoMemory;
     }
     return error;
@@ -996,7 +996,7 @@ static inline int TakeFlag(int place)
     {                                                                             \
         return kIsSubroutine ? SubrKQExit(&gDataSpace->entry) : KQExit(&gDataSpace->entry); \
     }                                                                             \
-    static ResumePoint StartRun(void)                                             \
+    static ResumePoint StartUnitRun(void)                                        \
     {                                                                             \
         BeginSignals(SignalsOf(gDataSpace));                                      \
         if (kRunsOnce && gDataSpace->entry.caller == &gDataSpace->invariantElement) \
@@ -1012,7 +1012,7 @@ static inline int TakeFlag(int place)
         }                                                                         \
         return sizeof clumps ? BecomeClump(UNIT_AT(clumps[0].place), clumps[0].run) : 0; \
     }                                                                             \
-    ResumePoint UnitResume(struct QElement* element) { return StartRun(); }       \
+    ResumePoint UnitResume(struct QElement* element) { return StartUnitRun(); }  \
     ResumePoint UnitBegin(struct QElement* element)                               \
     {                                                                             \
         struct KQParam* call = CallOfUnit();                                      \
@@ -1020,11 +1020,11 @@ static inline int TakeFlag(int place)
         if (call)                                                                 \
             TakeInputs(call);                                                     \
         if (!call)                                                                \
-            return StartRun();                                                    \
+            return StartUnitRun();                                               \
         if (IsWatchedCall())                                                      \
             return TellOfCall(kBeginOfCall);                                      \
         const int hasLists = gDataSpace->hasListA | gDataSpace->hasListC;         \
-        return hasLists && AskEngine(kTakeInputsOnly) != kCallGoesOn ? LeaveUnit() : StartRun(); \
+        return hasLists && AskEngine(kTakeInputsOnly) != kCallGoesOn ? LeaveUnit() : StartUnitRun(); \
     }                                                                             \
     ResumePoint UnitEntry(struct QElement* element)                               \
     {                                                                             \

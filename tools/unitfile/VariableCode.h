@@ -21,7 +21,7 @@ struct VariablePlace { int record; unsigned type; int kind; };
 #define VARIABLE_AT(place) ((struct UnitVariable*)UNIT_AT(place))
 static inline int* ErrorOfVariable(int place) { return &VARIABLE_AT(place)->error; }  /* not a macro: see ErrorOfOutsideCall */
 
-static inline void LoadVariable(struct UnitVariable* variable, int kind)
+static inline void LoadSharedVariable(struct UnitVariable* variable, int kind)
 {
     unsigned char isLocal = 1;
     variable->kind = kind;
@@ -72,7 +72,7 @@ static inline void CopyVariable(struct UnitVariable* variable, void* to, const v
     SharedVariableDataPointerRelease(variable->nodes[0]);
 }
 
-static inline void ReadVariable(struct UnitVariable* variable, unsigned type, void* value, int size)
+static inline void ReadSharedVariable(struct UnitVariable* variable, unsigned type, void* value, int size)
 {
     int status;
     unsigned char flag = 0;
@@ -84,7 +84,7 @@ static inline void ReadVariable(struct UnitVariable* variable, unsigned type, vo
         variable->error = SharedVariableProcsRead(gDataSpace, type, variable->access[0], value, 0, &status, &flag);
 }
 
-static inline void WriteVariable(struct UnitVariable* variable, unsigned type, const void* value, int size)
+static inline void WriteSharedVariable(struct UnitVariable* variable, unsigned type, const void* value, int size)
 {
     enum { kIsFull = 115 };
     int status;
@@ -112,14 +112,14 @@ static inline MUST_BE_RETURNED ResumePoint WatchVariable(struct UnitVariable* va
     static inline Type Read_##name(void)                                              \
     {                                                                                 \
         union { Type value; long long whole; } copy = {.whole = 0};                   \
-        ReadVariable(VARIABLE_AT(place), entry, &copy, sizeof copy.value);            \
+        ReadSharedVariable(VARIABLE_AT(place), entry, &copy, sizeof copy.value);            \
         return copy.value;                                                            \
     }                                                                                 \
     static inline void Write_##name(Type value)                                       \
     {                                                                                 \
         union { Type value; long long whole; } copy = {.whole = 0};                   \
         copy.value = value;                                                           \
-        WriteVariable(VARIABLE_AT(place), entry, &copy, sizeof copy.value);           \
+        WriteSharedVariable(VARIABLE_AT(place), entry, &copy, sizeof copy.value);           \
     }                                                                                 \
     static inline MUST_BE_RETURNED ResumePoint Watch_##name(int milliseconds, ResumePoint (*next)(struct QElement*)) \
     {                                                                                 \
@@ -135,7 +135,7 @@ static inline MUST_BE_RETURNED ResumePoint WatchVariable(struct UnitVariable* va
     static int LoadVariables(struct DSHeader* dataSpace)                                                        \
     {                                                                                                           \
         for (int i = 0; i < kVariableCount; i++)                                                                \
-            LoadVariable((struct UnitVariable*)((char*)dataSpace + places[i].record), places[i].kind);          \
+            LoadSharedVariable((struct UnitVariable*)((char*)dataSpace + places[i].record), places[i].kind);          \
         return NormalKQLoadProc(dataSpace);                                                                     \
     }                                                                                                           \
     static int ReserveVariables(struct DSHeader* dataSpace)                                                     \

@@ -6,7 +6,7 @@ enum { kTakesBack = 0, kWhenRunEnds = 2, kWhenClumpIsStopped = 6 };  /* modes of
 /* Something that a unit has created for waiting. The unit keeps it for its next runs, so that a million calls
    need no more memory than the first. */
 /* An occurrence, a waiter for an occurrence, and a waiter for time to pass. */
-enum SignalKind { kBeat, kEar, kTimer, kSignalKinds };
+enum SignalKind { kBeatSignal, kEarSignal, kTimerSignal, kSignalKinds };
 struct UnitSignal {
     struct UnitSignal* next;
     unsigned occurrence, waiter;  /* 0 if there is none */
@@ -18,7 +18,7 @@ struct UnitSignal {
 struct ClumpState;
 struct UnitSignals {
     /* "unused" is the part of the list "all" that this run hasn't requested yet; there is none for timers. */
-    struct UnitSignal *all[kSignalKinds], *unused[kTimer];
+    struct UnitSignal *all[kSignalKinds], *unused[kTimerSignal];
     void (*endOfRun)(struct UnitSignals*);  /* null if the unit has never needed a signal */
     /* Record for the next CallUnit (see References.h); 0 if there is none yet. */
     void* callRecord;
@@ -67,7 +67,7 @@ static int UnitDispose(struct DSHeader* dataSpace);
    code of units that never wait contains none of the functions for that. */
 static inline void KeepUntilDisposed(void) { gDataSpace->procs[kProcDispose] = (CodeProc)UnitDispose; }
 
-static inline struct UnitSignal* NewSignal(struct UnitSignal** all)
+static inline struct UnitSignal* NewUnitSignal(struct UnitSignal** all)
 {
     KeepUntilDisposed();
     SignalsOf(gDataSpace)->endOfRun = EndSignals;
@@ -82,14 +82,14 @@ static inline struct UnitSignal* NewSignal(struct UnitSignal** all)
 
 /* Returns an unused signal, or a new one. Clumps that run at the same time may call this. No signal returns
    to the list before the next run. */
-static inline struct UnitSignal* TakeSignal(enum SignalKind kind)
+static inline struct UnitSignal* TakeUnitSignal(enum SignalKind kind)
 {
     struct UnitSignals* signals = SignalsOf(gDataSpace);
     struct UnitSignal** unused = &signals->unused[kind];
     struct UnitSignal* signal = __atomic_load_n(unused, __ATOMIC_ACQUIRE);
     while (signal && !__atomic_compare_exchange_n(unused, &signal, signal->next, 0, __ATOMIC_ACQUIRE, __ATOMIC_ACQUIRE)) {
     }
-    return signal ? signal : NewSignal(&signals->all[kind]);
+    return signal ? signal : NewUnitSignal(&signals->all[kind]);
 }
 
 /* Frees the occurrence; clumps that still wait for it continue. The engine may have freed it already, if the
@@ -105,7 +105,7 @@ static inline void EndOccurrence(struct UnitSignal* beat)
    until the unit creates it again in its next run, or until the program ends. */
 static inline unsigned NewOccurrence(void)
 {
-    struct UnitSignal* beat = TakeSignal(kBeat);
+    struct UnitSignal* beat = TakeUnitSignal(kBeatSignal);
     if (!beat)
         return 0;
     EndOccurrence(beat);
@@ -121,7 +121,7 @@ static inline void SetOccurrence(unsigned occurrence) { Occur(occurrence); }
 static __attribute__((noinline)) unsigned OwnTimer(void)
 {
     struct UnitSignal** own = &OwnClumpState()->timer;
-    struct UnitSignal* timer = *own = *own ? *own : NewSignal(&SignalsOf(gDataSpace)->all[kTimer]);
+    struct UnitSignal* timer = *own = *own ? *own : NewUnitSignal(&SignalsOf(gDataSpace)->all[kTimerSignal]);
     if (!timer)
         return 0;
     timer->clump = gElement;
@@ -139,7 +139,7 @@ static __attribute__((noinline)) unsigned OwnTimer(void)
    freed. */
 static inline unsigned NewEar(unsigned occurrence, unsigned name)
 {
-    struct UnitSignal* ear = TakeSignal(kEar);
+    struct UnitSignal* ear = TakeUnitSignal(kEarSignal);
     if (!ear)
         return 0;
     if (ear->waiter) {
@@ -163,13 +163,13 @@ static __attribute__((noinline)) unsigned OwnWaiter(unsigned waiter)
 {
     struct UnitSignals* signals = SignalsOf(gDataSpace);
     unsigned heard = 0;
-    for (struct UnitSignal* timer = __atomic_load_n(&signals->all[kTimer], __ATOMIC_ACQUIRE); timer && waiter; timer = timer->next)
+    for (struct UnitSignal* timer = __atomic_load_n(&signals->all[kTimerSignal], __ATOMIC_ACQUIRE); timer && waiter; timer = timer->next)
         if (timer->waiter == waiter)
             waiter = 0;
     if (!waiter)
         return OwnTimer();
-    struct UnitSignal* ear = __atomic_load_n(&signals->all[kEar], __ATOMIC_ACQUIRE);
-    for (; ear && ear != __atomic_load_n(&signals->unused[kEar], __ATOMIC_ACQUIRE); ear = ear->next) {
+    struct UnitSignal* ear = __atomic_load_n(&signals->all[kEarSignal], __ATOMIC_ACQUIRE);
+    for (; ear && ear != __atomic_load_n(&signals->unused[kEarSignal], __ATOMIC_ACQUIRE); ear = ear->next) {
         struct QElement* clump = __atomic_load_n(&ear->clump, __ATOMIC_ACQUIRE);
         if (!clump || ear->name != waiter)
             continue;
@@ -371,7 +371,7 @@ static inline void DisposeSignals(struct UnitSignal* signal, enum SignalKind kin
 {
     while (signal) {
         struct UnitSignal* next = signal->next;
-        if (kind == kBeat)
+        if (kind == kBeatSignal)
             EndOccurrence(signal);
         DeallocOccurHdlr(signal->waiter);
         DeallocOccur(signal->occurrence);
@@ -386,7 +386,7 @@ static inline void BeginSignals(struct UnitSignals* signals)
 {
     if (IsSubroutine())
         return;  /* its only clump ends the run, and leaves nothing behind */
-    for (int kind = 0; kind < kTimer; kind++)
+    for (int kind = 0; kind < kTimerSignal; kind++)
         signals->unused[kind] = signals->all[kind];
     signals->ending = 0;
     signals->needsTimerOnlyToEnd = 0;
@@ -400,7 +400,7 @@ static inline void BeginSignals(struct UnitSignals* signals)
 }
 static __attribute__((noinline, unused)) void EndSignals(struct UnitSignals* signals)
 {
-    for (struct UnitSignal **link = &signals->all[kTimer], *timer; (timer = *link);) {
+    for (struct UnitSignal **link = &signals->all[kTimerSignal], *timer; (timer = *link);) {
         if (timer->clump) {
             CancelOnOccur(timer->waiter);
             timer->clump = 0;
@@ -409,9 +409,9 @@ static __attribute__((noinline, unused)) void EndSignals(struct UnitSignals* sig
         }
         *link = timer->next;
         *(struct UnitSignal**)timer->name = timer->next = 0;
-        DisposeSignals(timer, kTimer);
+        DisposeSignals(timer, kTimerSignal);
     }
-    for (int kind = 0; kind < kTimer; kind++) {
+    for (int kind = 0; kind < kTimerSignal; kind++) {
         struct UnitSignal** link = &signals->all[kind];
         for (; *link != signals->unused[kind]; link = &(*link)->next) {
             CancelOnOccur((*link)->waiter);
@@ -425,11 +425,11 @@ static __attribute__((noinline, unused)) void EndSignals(struct UnitSignals* sig
 static inline void EndAllSignals(struct UnitSignals* signals, unsigned clumpCount)
 {
     DisposeQueueWaits(signals, clumpCount);
-    for (int kind = 0; kind < kTimer; kind++)
+    for (int kind = 0; kind < kTimerSignal; kind++)
         signals->unused[kind] = signals->all[kind];
     EndSignals(signals);
-    DisposeSignals(signals->all[kTimer], kTimer);
-    signals->all[kTimer] = 0;
+    DisposeSignals(signals->all[kTimerSignal], kTimerSignal);
+    signals->all[kTimerSignal] = 0;
     DSDisposePtr(signals->callRecord);
     signals->callRecord = 0;
 }

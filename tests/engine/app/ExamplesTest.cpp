@@ -196,6 +196,7 @@ TEST(UnitCode, IsExplained)
         bool isTaken = false;
     } cases[] = {
         {"#include \"mine.h\"\nint Half(int number) { return number / 2; }\n", ":2: the unit's description already has the name number"},
+        {"#include \"mine.h\"\nstatic int ClearMem(int part) { return part; }\n", ":2: the engine's headers already have the name ClearMem. Rename this one\n"},
         {"#include \"mine.h\"\nint f(void) { int32_t a = 0, number = 1; return a; }\n", ":2: the unit's description already has the name number"},
         {"#include \"mine.h\"\nResumePoint number(struct QElement* element) { return 0; }\n", ":2: the unit's description already has the name number"},
         {"#include \"mine.h\"\nstruct Last { int word; };\nint f(struct Last* last)\n{\n    return last->number; }\n", ":5: the unit's description already has the name number"},
@@ -314,8 +315,8 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(struct LStr* word) { Print(\"%s\", word->str); }\n", ":2: Print needs %H and the String itself"},
         {"#include \"mine.h\"\n#define DECIMAL \"d\"\nstruct Token { const char* str; };\nvoid f(const struct Token* token)\n{\n    Print(\"%s\", token->str);\n    Print(\"%5\" DECIMAL \" of %\" DECIMAL, number, 5);\n"
          "    Print(\"\");\n}\n", nullptr, true},
-        {"#include \"mine.h\"\nconst int kFunctions = 3, kCalls = 4;\nint IsInside(double low, double high) { return height >= low && height <= high; }\n", nullptr, true},
-        {"#include \"mine.h\"\nvoid f(void)\n{\n#if 1  /* the new way */\n    number = 1;\n#else\n    text = other;\n#endif\n}\n", nullptr, true},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nenum { kTimer, kSwitch };\nconst int kFunctions = 3, kCalls = 4;\nint IsInside(double low, double high) { return height >= low && height <= high; }\n"
+         "int HasRoom(void) { return 1; }\ndouble ReadValue(int channel) { return channel; }\nvoid StartRun(void)\n{\n#if 1  /* the new way */\n    number = 1;\n#else\n    text = other;\n#endif\n}\n", nullptr, true},
         {"#include \"mine.h\"\n#define BEGIN {\n#define END }\n#define MOVE_LINE \\\n    best.name = (*lines)->items[0]; \\\n    (*lines)->items[0] = 0\nvoid f(void)\nBEGIN\n    MOVE_LINE;\n    text = other;\n    other = 0;\nEND\n",
          nullptr, true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\n/* int number, or\n %zu */ void f(long long a) { Print(\"%-5.1f%% int number %lld\", number * .5, a); } // Print(\"%n\")\n", nullptr, true},
