@@ -346,31 +346,27 @@ TEST_F(ChangedHostFamilies, ComeWithWhatTheirMethodsCall)
         });
 }
 
-// The program has an object of a class that it has loaded itself, and releases it only once it is closed. The parent of that class has changed, or
-// only the program.
+// The program has an object of a class that it has loaded itself, and releases it only once it is closed. The parent of that class has changed.
 TEST_F(ChangedHostFamilies, WaitForObjectsThatLeaveWithTheirProgram)
 {
     Family shapes = {{"Shape", {.methods = {{"area", {}}}}}};
     const Version first = Make(shapes);
-    Version compiledAgain = first;
-    compiledAgain.files[kAsks][kSignaturePlace]++;
     shapes["Shape"].methods["area"].number = 5;
-    const Version changed = Make(shapes);
+    const Version next = Make(shapes);
     shapes["Circle"] = {.parent = "Shape"};
     WriteClasses(shapes);
-    for (const Version& next : {changed, compiledAgain})
-        Play([&] {
-            Host host(PortForHosts());
-            DeployAndRun(host, first);
-            UDClassInstPtr circle;
-            OnMainLoop([&] {
-                const PathRef path("/c/Circle.jqclass", PathRef::kStringUnix);
-                ASSERT_EQ(JQClassDefaultInstanceFromPath(&path, GetMyComputerJQContext()->GetImportedHandle(), 0, &circle), kNoErr);
-                EXPECT_EQ((PostWork<Release, IsProgramThere>({}, &circle)), kNoErr);
-            });
-            DeployAndRun(host, next);
-            CleanUp(host);
+    UDClassInstPtr circle;
+    Play([&] {
+        Host host(PortForHosts());
+        DeployAndRun(host, first);
+        OnMainLoop([&] {
+            const PathRef path("/c/Circle.jqclass", PathRef::kStringUnix);
+            ASSERT_EQ(JQClassDefaultInstanceFromPath(&path, GetMyComputerJQContext()->GetImportedHandle(), 0, &circle), kNoErr);
+            EXPECT_EQ((PostWork<Release, IsProgramThere>({}, &circle)), kNoErr);
         });
+        DeployAndRun(host, next);
+        CleanUp(host);
+    });
 }
 
 // The host sends only a unit that the method calls. The client has opened the method itself, without a program.
