@@ -116,6 +116,7 @@ TEST_F(FrontDoor, RunKeepsNoHalfOfAFileOnAFullDisk)
         for (const char* const blocks : {"6", "50", "unlimited"})  // enough for the program; for its file, but not for the engine's texts; for all
             EXPECT_EQ(RunOnce("pump-2.0", "trap '' XFSZ; ulimit -f " + std::string(blocks) + "; ").find("has changed"), std::string::npos) << blocks;
         EXPECT_EQ(Contents(own), levels);
+        EXPECT_NE(RunOnce("pump-2.0", "trap '' XFSZ; ulimit -f 6; ").find("runs until Ctrl-C"), std::string::npos) << "there is nothing to copy";
         EXPECT_EQ(fs::file_size(disk / "c/fq-rt/system/errors/English/quormex.err"), fs::file_size(ERROR_TEXTS "/English/quormex.err"));
         EXPECT_NE(Contents(settings).find("RTTarget.TcpAccess"), std::string::npos);
         std::ofstream(settings) << "";  // as an interrupted copy by an older ./run
