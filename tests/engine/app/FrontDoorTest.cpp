@@ -116,6 +116,7 @@ TEST_F(FrontDoor, RunKeepsNoHalfOfAFileOnAFullDisk)
         for (const char* const blocks : {"6", "50", "unlimited"})  // enough for the program; for its file, but not for the engine's texts; for all
             EXPECT_EQ(RunOnce("pump-2.0", "trap '' XFSZ; ulimit -f " + std::string(blocks) + "; ").find("has changed"), std::string::npos) << blocks;
         EXPECT_EQ(Contents(own), levels);
+        EXPECT_NE(RunOnce("pump-2.0", "trap '' XFSZ; ulimit -f 6; ").find("runs until Ctrl-C"), std::string::npos) << "there is nothing to copy";
         EXPECT_EQ(fs::file_size(disk / "c/fq-rt/system/errors/English/quormex.err"), fs::file_size(ERROR_TEXTS "/English/quormex.err"));
         EXPECT_NE(Contents(settings).find("RTTarget.TcpAccess"), std::string::npos);
         std::ofstream(settings) << "";  // as an interrupted copy by an older ./run
@@ -349,7 +350,7 @@ TEST_F(Installation, IsNotStartedByRootByHandInTheFolderOfAnotherUser)
     StartsHello();
     ASSERT_EQ(chown((m_disk / "c").c_str(), 65534, 65534), 0);
     Start("hello from unit 42");
-    HostCommand byHand("TMUX= STY= script -qec \"" + m_start + "\" /dev/null < /dev/null");
+    HostCommand byHand("script -qec \"" + m_start + "\" /dev/null < /dev/null");
     EXPECT_EQ(byHand.EndByItself(), 1);
     const size_t commands = byHand.Seen().find("sudo chown");
     ASSERT_NE(commands, std::string::npos) << byHand.Seen();
@@ -358,8 +359,10 @@ TEST_F(Installation, IsNotStartedByRootByHandInTheFolderOfAnotherUser)
     PutScript("bin/sudo", "[ $1 = -u ] || exec \"$@\"\nshift 2\nexec setpriv --reuid=65534 --regid=65534 --clear-groups \"$@\"\n");
     HostCommand asTold("PATH='" + m_checkout.string() + "/bin':$PATH; " + byHand.Seen().substr(commands, byHand.Seen().find('\r') - commands));
     EXPECT_TRUE(asTold.WaitFor("hello from unit 42")) << asTold.Seen();
-    HostCommand beside("exec " + m_start + " < /dev/null");  // would take over when that one ends
-    EXPECT_EQ(beside.EndByItself(), 1) << beside.Seen();
+    if (!HostCommand("command -v pgrep").EndByItself()) {  // a container may lack it
+        HostCommand beside("exec " + m_start + " < /dev/null");  // would take over when that one ends
+        EXPECT_EQ(beside.EndByItself(), 1) << beside.Seen();
+    }
     HostCommand ofRoot("find '" + m_disk.string() + "' -user root");
     EXPECT_EQ(ofRoot.EndByItself(), 0);
     EXPECT_EQ(ofRoot.Seen(), "") << "programs can't save there";
