@@ -240,6 +240,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, 2592000000, EndRun); }\n", ":2: a time is from 0 to 0x7FFFFFFF milliseconds, which is 24 days"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, 25 * 24 * 3600 * 1000, EndRun); }\n", ":2: a time is from 0 to 0x7FFFFFFF"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, number ? 0x7FFFFFFF : number - 5, EndRun); }\n", nullptr, true},
+        {"#include \"mine.h\"\nenum { kPeriod = 100, kPulse = 120 };\nResumePoint Main(struct QElement* element) { return WaitFor(0, kPeriod - kPulse, EndRun); }\n", nullptr, true},
         {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nvoid g(void) { height = 1; }\nResumePoint f(struct QElement* element) { return Dequeue(queue, &number, 5, 0, f); }\n"
          "ResumePoint Main(struct QElement* element)\n{\n    queue = NewQueue(TypeOf_height, 5);\n    return f(element);\n}\n",
          ":4: error: queue is a queue for values like height, and number has another type"},
