@@ -183,14 +183,15 @@ static __attribute__((noinline)) unsigned OwnWaiter(unsigned waiter)
 /* A time limit is a number of milliseconds, or kForEver. If a computed limit is below 0, the time has already
    passed, and the clump continues at once. Only a constant -1 in the code also means kForEver. The compiler
    rejects fractions, such as half a second, and values that may be some. It also rejects constants that an int can't hold;
-   in a constant expression such as 25 * 24 * 3600 * 1000 they have become negative. */
+   in a constant expression such as 25 * 24 * 3600 * 1000 they have become negative. The result of kPeriod - kPulse may be
+   negative, too, but not by hours. */
 enum { kForEver = -0x7FFFFFFF - 1, kIsReal = 8 };
 int UseFraction(void) __attribute__((error("a time is a whole number of milliseconds. For a number of seconds, write (int)(1000 * seconds)")));
 int UseLongTime(void) __attribute__((error("a time is from 0 to 0x7FFFFFFF milliseconds, which is 24 days. For a longer one, wait several times")));
 #define CONSTANT_LIMIT(milliseconds)                                                          \
     ((milliseconds) == -1 || (long long)(milliseconds) == kForEver ? kForEver                 \
      : (milliseconds) != (long long)(milliseconds) ? UseFraction()                            \
-     : (unsigned long long)(milliseconds) > 0x7FFFFFFF ? UseLongTime() : (int)(milliseconds))
+     : (long long)(milliseconds) > 0x7FFFFFFF || (long long)(milliseconds) < -3600000 ? UseLongTime() : (int)(milliseconds))
 #define COMPUTED_LIMIT(milliseconds) __builtin_choose_expr(__builtin_classify_type(milliseconds) == kIsReal, UseFraction(), (milliseconds))
 #define TIME_LIMIT(milliseconds) __builtin_choose_expr(__builtin_constant_p(milliseconds), CONSTANT_LIMIT(milliseconds), COMPUTED_LIMIT(milliseconds))
 static inline int LimitForEngine(int milliseconds) { return milliseconds == kForEver ? -1 : milliseconds < 0 ? 0 : milliseconds; }

@@ -240,6 +240,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, 2592000000, EndRun); }\n", ":2: a time is from 0 to 0x7FFFFFFF milliseconds, which is 24 days"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, 25 * 24 * 3600 * 1000, EndRun); }\n", ":2: a time is from 0 to 0x7FFFFFFF"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, number ? 0x7FFFFFFF : number - 5, EndRun); }\n", nullptr, true},
+        {"#include \"mine.h\"\nenum { kPeriod = 100, kPulse = 120 };\nResumePoint Main(struct QElement* element) { return WaitFor(0, kPeriod - kPulse, EndRun); }\n", nullptr, true},
         {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nvoid g(void) { height = 1; }\nResumePoint f(struct QElement* element) { return Dequeue(queue, &number, 5, 0, f); }\n"
          "ResumePoint Main(struct QElement* element)\n{\n    queue = NewQueue(TypeOf_height, 5);\n    return f(element);\n}\n",
          ":4: error: queue is a queue for values like height, and number has another type"},
@@ -313,7 +314,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { Print(text); }\n", ":2: Print needs a text first, such as Print(\"%d\", number) or Print(\"%H\", word)"},
         {"#include \"mine.h\"\n#define DOT \".\"\nvoid f(void) { Print(\"100%\" DOT); }\n", ":3: Print doesn't know %."},
         {"#include \"mine.h\"\nvoid f(struct LStr* word) { Print(\"%s\", word->str); }\n", ":2: Print needs %H and the String itself"},
-        {"#include \"mine.h\"\n#define DECIMAL \"d\"\nstruct Token { const char* str; };\nvoid f(const struct Token* token)\n{\n    Print(\"%s\", token->str);\n    Print(\"%5\" DECIMAL \" of %\" DECIMAL, number, 5);\n"
+        {"#include \"mine.h\"\n#define DECIMAL \"d\"\nstruct Token { const char* str; } *gTokens[3];\nvoid f(const struct Token* token)\n{\n    Print(\"%s or %s\", token->str, gTokens[number]->str);\n    Print(\"%5\" DECIMAL \" of %\" DECIMAL, number, 5);\n"
          "    Print(\"\");\n}\n", nullptr, true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nenum { kTimer, kSwitch };\nconst int kFunctions = 3, kCalls = 4;\nint IsInside(double low, double high) { return height >= low && height <= high; }\n"
          "int HasRoom(void) { return 1; }\ndouble ReadValue(int channel) { return channel; }\nvoid StartRun(void)\n{\n#if 1  /* the new way */\n    number = 1;\n#else\n    text = other;\n#endif\n}\n", nullptr, true},
