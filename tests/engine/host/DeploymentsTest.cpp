@@ -6,6 +6,7 @@
 #include "engine/support/WebServerFiles.h"
 #include "exec/calls/ResetList.h"
 #include "host/commands/ClosedUnits.h"
+#include "host/commands/StopInTime.h"
 #include "host/downloads/DownloadSession.h"
 #include "platform/Clock.h"
 #include "platform/Host.h"
@@ -443,6 +444,32 @@ TEST_F(ChangedDeployments, ComeWithWhatTheyHaveOpened)
             for (const std::string& unit : list)
                 CompileAgain(unit);
         }
+        CleanUp(host);
+    });
+}
+
+// The program is in the middle of such a call. The engine waits for its end only after the closing, so it asks for the unchanged unit at once.
+TEST_F(ChangedDeployments, ComeWithoutAWaitBetweenTheirImages)
+{
+    const std::vector<std::string> list = {"byref.kq", "toils.kq", "sum.kq"};
+    const AutoDSHandle<LStrHandle> path(NewLStrFromStdString("/c/" + list[1]));
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, list));
+        Start(list[0], path.Get());
+        Until([&] { return IsHeldByOthers(FindKQByName(list[1])); });
+        CompileAgain(list[0]);
+        CompileAgain(list[1]);
+        host.Tell(kOpDownloadManifest, ManifestOf(list, SignaturesOf(list)));
+        for (const std::string& changed : {list[0], list[1]}) {
+            (void)host.HearUntil(kOpRequestLinkObjImage);
+            Send(host, changed);
+        }
+        host.Tell(kOpPing, "");
+        int32_t next = 0;
+        while (next != kOpRequestLinkObjImage && next != kOpPingAck)
+            next = host.Hear().opCode;
+        EXPECT_EQ(next, kOpRequestLinkObjImage);
         CleanUp(host);
     });
 }
