@@ -18,6 +18,7 @@
 #include "server/running/RunKQMethod.h"
 #include "server/ThisApp.h"
 #include "units/Gexon.h"
+#include "units/KQReservation.h"
 
 static void MarkKQRefAndPostEnd(uint32_t ref)
 {
@@ -61,6 +62,7 @@ static MgErr PrepareForRef(Gexon* unit, DataSpace* dataSpace)
         return kWrongStateErr;
     }
     KqroDoRunCommand(ref);
+    NoteStarter(unit);
     DSHeader* const header = dataSpace->Header();
     if (header->paramTable)
         header->paramTable->flags = 0;

@@ -7,6 +7,7 @@
 enum MemberFlags : uint32_t;
 
 class ContextConfig;
+class Gexon;
 class IRefnumExchange;
 class JQContext;
 class LinkIdentity;
@@ -25,6 +26,7 @@ struct Caller {
     // program that was stopped has freed its memory for results.
     bool (*isAwaited)(const void* waiter) = nullptr;
     const void* waiter = nullptr;
+    const Gexon* program = nullptr;  // the program that calls a method, as long as it still waits; null for others
     bool StillWaits() const { return !isAwaited || isAwaited(waiter); }
 
     // Checks a switch of the settings. A client needs it to be on in the application that it uses,

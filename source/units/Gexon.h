@@ -263,6 +263,7 @@ public:
     std::atomic<int32_t> m_remoteViewers = 0;
 
     KQExecutionInterface m_execution;
+    LinkIdentity m_startedBy;  // the program that has started the last run by a method; null if that was somebody else
 
 private:
     void MoveTypesToContext();

@@ -108,5 +108,8 @@ CPP_API void ReserveUnreserveDSCounted(OrNull<DataSpace*> dataSpace, bool reserv
 // the unit is idle. (Reservable.cpp)
 void KQNotReservable(Gexon* unit);
 void KQReservable(Gexon* unit);
+// Each start of a run passes here, and notes which program starts it. Set gStarter only around the start.
+inline constinit const Gexon* gStarter = nullptr;
+void NoteStarter(Gexon* unit);
 void UpdateKQReservation(Gexon* unit);  // makes the unit good again if everything that it calls is idle
 void MarkKQBad(Gexon* unit);

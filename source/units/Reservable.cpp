@@ -100,9 +100,17 @@ static void ApplyToCallers(Gexon* unit, bool onlyStatic, Apply apply)
     editor.ResumeErrWinUpdates();
 }
 
+// The note is taken here, because other runs may begin while this one gets ready.
+void NoteStarter(Gexon* unit)
+{
+    const Gexon* const starter = std::exchange(gStarter, nullptr);
+    unit->m_startedBy = starter ? starter->GetOriginal()->m_identity : LinkIdentity();
+}
+
 void KQNotReservable(Gexon* unit)
 {
     constexpr int16_t kAlwaysCallable = 10;
+    NoteStarter(unit);
     ApplyToCallers(unit, unit->Kind() == kAlwaysCallable, MarkSubKQNotReservable);
 }
 

@@ -16,6 +16,8 @@
 
 Gexon* UnitOf(OrNull<LinkObj*> object) { return object && object->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(object) : nullptr; }
 
+bool IsOpen(const Gexon* unit) { return unit->m_remoteViewers || KQHasReferences(unit, nullptr); }
+
 void LetGoOfClients(Gexon* unit)
 {
     IAppServerExec& server = Component<IAppServerExec>::Get();

@@ -11,6 +11,7 @@ class RTConnection;
 
 Gexon* UnitOf(OrNull<LinkObj*> object);  // null if it isn't a unit
 
+bool IsOpen(const Gexon* unit);  // by a client, viewer or program
 void LetGoOfClients(Gexon* unit);
 void LetGoOfViewersAndClients(Gexon* unit);
 void LetGoOfHost(RTConnection* host, Gexon* unit);  // also of a former one, which has left the unit to run on

@@ -105,9 +105,10 @@ public:
                 if (IsPoly(*unit) && (*unit)->m_linkObj)
                     (*unit)->m_linkObj->MarkApp(m_closes, m_marks.Flag(2));
         m_objects = WatchFlagged(m_closes);
-        for (const LinkObjWatcher& each : m_objects)
-            if (const Gexon* const unit = UnitOf(each.Get()); unit && (IsNeededByOthers(unit, m_closes) || (each.Get() == top && IsHeld(unit))))
-                each.Get()->MarkApp(m_stays, m_marks.Flag(3));
+        for (bool staysMore = true; std::exchange(staysMore, false);)  // what stays may have started others
+            for (const LinkObjWatcher& each : m_objects)
+                if (const Gexon* const unit = UnitOf(each.Get()); unit && !each.Get()->HasFlags(m_stays) && Stays(unit, each.Get() == top))
+                    staysMore |= each.Get()->MarkApp(m_stays, m_marks.Flag(3)) > 0;
     }
     // Stops the units that will be closed, and clones of them that clients run.
     MgErr Stop(const JQContext* context) const
@@ -122,14 +123,33 @@ public:
     {
         const AutoCloseOperation operation(AutoCloseOperation::kDirect);
         for (const LinkObjWatcher& each : m_objects)
-            if (Gexon* const unit = UnitOf(each.Get()); unit && !each.Get()->HasFlags(m_stays))
+            if (Gexon* const unit = UnitOf(each.Get()); unit && !each.Get()->HasFlags(m_stays)) {
+                ForgetClosings(unit);
                 LetGoOfViewersAndClients(unit);
+            }
         for (const LinkObjWatcher& each : m_objects)
-            if (each.Get() && each.Get()->InheritsFrom(DownLoadableLinkObj::kType))
+            if (each.Get() && each.Get()->InheritsFrom(DownLoadableLinkObj::kType) && !each.Get()->HasFlags(m_stays))
                 each.Get()->MarkAndPurge(0, 1);
     }
 
 private:
+    bool Stays(const Gexon* unit, bool isTop) const
+    {
+        return IsNeededByOthers(unit, m_closes) || (isTop ? IsHeld(unit) : !KQIsProbe(unit) && IsInUse(unit));
+    }
+    // Returns whether the unit runs by itself, and no program that goes has started that. If it doesn't run, returns whether a client or viewer
+    // has opened it, and not the host.
+    bool IsInUse(const Gexon* unit) const
+    {
+        std::vector<DataSpace*> runs = RunsOf({unit});
+        std::erase_if(runs, [](const DataSpace* each) { return !RunsItself(each->Header()->unit); });
+        if (runs.empty())
+            return !static_cast<DownLoadableLinkObj*>(unit->m_linkObj)->GetEjqChannel() && IsOpen(unit);
+        return std::ranges::any_of(runs, [this](const DataSpace* each) {
+            const LinkObj* const starter = LinkObjFindByName(each->Header()->unit->m_startedBy, kAnyKQLinkObjType);
+            return !starter || !starter->HasFlags(m_closes) || starter->HasFlags(m_stays);
+        });
+    }
     bool Goes(const Gexon* unit) const
     {
         return unit->Kind() != kProbeKQ && !unit->m_linkObj->HasFlags(m_stays) && !IsHeld(unit);

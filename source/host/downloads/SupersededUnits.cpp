@@ -52,8 +52,7 @@ static std::vector<Gexon*> ProgramsWith(Gexon* unit)
 
 static bool IsUsedByOthers(Gexon* unit)
 {
-    return unit->m_remoteViewers || Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr) ||
-           std::ranges::any_of(UsersOf(unit), [](Gexon* user) { return ProgramOf(user) && !IsOfHosts(ProgramOf(user)); });
+    return IsOpen(unit) || std::ranges::any_of(UsersOf(unit), [](Gexon* user) { return ProgramOf(user) && !IsOfHosts(ProgramOf(user)); });
 }
 
 bool WasProbe(const Gexon* unit) { return unit->m_linkObj && unit->m_linkObj->HasFlags(kSentAsProbe) && !unit->m_probe.dataSpace; }

@@ -22,7 +22,8 @@
 
 template <bool kRetriesSuspended> static MgErr Run(const KQMethodCall& call)
 {
-    const RunKQOptions options{.waits = call.Flag(1, true), .releases = call.Flag(2), .retriesSuspended = kRetriesSuspended};
+    const Gexon* const starter = call.caller.StillWaits() ? call.caller.program : nullptr;
+    const RunKQOptions options{.waits = call.Flag(1, true), .releases = call.Flag(2), .starter = starter, .retriesSuspended = kRetriesSuspended};
     return RunKQ(&call.ref, options, call.errorText, call.async);
 }
 

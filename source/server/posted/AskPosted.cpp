@@ -140,7 +140,8 @@ static MgErr Ask(KQRefAttrPB* pb, VectorOutcome* outcome)
 
 static MgErr Ask(KQRefMethPB* pb, MethodOutcome* outcome)
 {
-    const JQMethCallRec call{pb->kind, pb->method, pb->flagsHigh, pb->flagsLow, pb->count, pb->parameters, ClientOf(*pb)};
+    JQMethCallRec call{pb->kind, pb->method, pb->flagsHigh, pb->flagsLow, pb->count, pb->parameters, ClientOf(*pb)};
+    call.caller.program = pb->caller;
     switch (KindOf(pb->classId)) {
     case Asked::kUnit:
         if (pb->ref == kOwnRef)

@@ -6,6 +6,7 @@
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/memory/LettingGo.h"
+#include "core/Temporarily.h"
 #include "exec/cleanup/RefCleanup.h"
 #include "exec/dataspace/DataSpace.h"
 #include "server/AsyncRef.h"
@@ -14,6 +15,7 @@
 #include "server/running/AutoRelease.h"
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
+#include "units/KQReservation.h"
 #include <memory>
 
 static void ClearStarted(uint32_t ref)
@@ -167,6 +169,7 @@ static MgErr GoOnWithoutRef(Gexon* unit, bool isAwaited)
 
 static MgErr Start(uint32_t number, Gexon* unit, const RunKQOptions& options)
 {
+    const Temporarily isStarting(&gStarter, options.starter);
     const MgErr err = ContextRunKQ(unit, options.retriesSuspended, true, 0);
     const KQRef* const ref = ResolveKQRef(number);
     if (!err)

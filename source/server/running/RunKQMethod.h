@@ -8,6 +8,7 @@ constexpr int32_t kRunMethod = 1003, kAbortMethod = 1004;  // numbers of methods
 struct RunKQOptions {
     bool waits = true;          // the answer comes when the run ends
     bool releases = false;      // the reference is released when the run ends
+    OrNull<const Gexon*> starter = nullptr;  // the program that runs the unit; null for other clients
     bool retriesSuspended = false;  // a suspended call starts again from its beginning; if false, kWrongStateErr
 };
 

@@ -1,0 +1,108 @@
+// A development host closes a program. The programs of others go on.
+#include "engine/support/DeployingHosts.h"
+#include "server/posted/PostedRefs.h"
+#include "server/running/RunKQMethod.h"
+#include "types/kinds/refnums/TDJQObjDAZu.h"
+
+namespace {
+
+class ClosedPrograms : public DeployingHosts {
+protected:
+    static inline const std::string kDisplay = "shows.kq", kControl = "endless.kq", kWorker = "counts.kq";  // the first refers to the others
+
+    ClosedPrograms() : DeployingHosts("RTTarget.KQPath=/c\n") { m_tellsSignatures = true; }
+
+    static uint32_t Open(const std::string& unit)
+    {
+        uint32_t ref = 0;
+        const PathRef path("/c/" + unit, PathRef::kStringUnix);
+        if (KQRefGetByName(kLocalAppRef, QualifiedName(unit), {.options = kKQRefTrusted}, &ref)) {
+            EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << unit;
+        }
+        return ref;
+    }
+    // Runs the unit as a program does, by the method "Run". It goes on when the program ends.
+    static void RunFrom(const std::string& program, const std::string& unit)
+    {
+        uint8_t waits = false, releases = true;
+        JQObjParamRec parameters[3];
+        parameters[1].data = &waits;
+        parameters[2].data = &releases;
+        KQRefMethPB request;
+        request.classId = kClassUnit;
+        request.ref = Open(unit);
+        request.caller = FindKQByName(program);
+        request.method = kRunMethod;
+        request.count = 3;
+        request.parameters = parameters;
+        EXPECT_EQ(JQObjMethEventProc(&request), 0);
+        EXPECT_EQ(request.error, kNoErr);
+    }
+    static void Run(const std::string& unit) { EXPECT_EQ(ContextRunKQ(FindKQByName(unit), 0, false, 0), kNoErr); }
+    void Stop(const std::string& unit)
+    {
+        OnMainLoop([&] { (void)ContextResetKQ(FindKQByName(unit)->m_execution.dataBlock, 0); });
+        Until([&] { return !IsActive(FindKQByName(unit)); });
+    }
+    static bool Runs(const std::string& name)
+    {
+        const Gexon* const unit = FindKQByName(name);
+        return unit && IsActive(unit);
+    }
+    static MgErr Close(Host& host, const std::string& program)
+    {
+        host.Tell(kOpCloseApp, "", HostChannel(program), host.channels[program]);
+        return host.HearUntil(kOpCloseAppAck).error;
+    }
+};
+
+}  // namespace
+
+TEST_F(ClosedPrograms, StopOnlyWhatTheyHaveStarted)
+{
+    struct Start {
+        std::string program;     // that has started the worker; empty: somebody else
+        bool isFormer = false;   // that run has ended, and somebody else has started the next one
+        bool goesOn = true;
+    };
+    const Start starts[] = {{.program = ""}, {.program = kControl}, {.program = kDisplay, .goesOn = false}, {.program = kDisplay, .isFormer = true}};
+    Play([&] {
+        Host host(PortForHosts());
+        for (const Start& start : starts) {
+            EXPECT_TRUE(Download(host, {kDisplay, kControl, kWorker}));
+            ASSERT_EQ(m_error, kNoErr);
+            OnMainLoop([&] {
+                Run(kControl);
+                start.program.empty() ? Run(kWorker) : RunFrom(start.program, kWorker);
+            });
+            if (start.isFormer) {
+                Stop(kWorker);
+                OnMainLoop([&] { Run(kWorker); });
+            }
+            EXPECT_EQ(Close(host, kDisplay), kNoErr);
+            OnMainLoop([&] {
+                EXPECT_FALSE(FindKQByName(kDisplay));
+                EXPECT_TRUE(Runs(kControl)) << start.program;
+                EXPECT_EQ(Runs(kWorker), start.goesOn) << start.program << start.isFormer;
+            });
+            CleanUp(host);
+        }
+    });
+}
+
+// A client has started a program from the engine's disk, and left it running.
+TEST_F(ClosedPrograms, GoAlsoIfAClientHasStartedThem)
+{
+    Place(kControl.c_str());
+    Play([&] {
+        Host host(PortForHosts());
+        OnMainLoop([&] {
+            const uint32_t ref = Open(kControl);
+            Run(kControl);
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        });
+        host.channels[kControl] = host.Attach(kControl, HostChannel(kControl)).channel;
+        EXPECT_EQ(Close(host, kControl), kNoErr);
+        OnMainLoop([&] { EXPECT_FALSE(FindKQByName(kControl)); });
+    });
+}

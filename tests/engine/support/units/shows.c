@@ -1,0 +1,3 @@
+#include "shows.h"
+
+ResumePoint Main(struct QElement* element) { return RunIsDone(); }
