@@ -1,6 +1,7 @@
 #include "host/commands/ClosedUnits.h"
 #include "components/IAppServerExec.h"
 #include "components/IRemotePanel.h"
+#include "context/ContextApi.h"
 #include "host/commands/StopInTime.h"
 #include "host/connection/Channels.h"
 #include "host/notices/TargetErrorLog.h"
@@ -104,9 +105,14 @@ static bool StaysForOthers(const Gexon* unit)
 MgErr CloseInTime(OrNull<DownLoadableLinkObj*> object)
 {
     const DownLoadableWatcher watcher(object);
-    if (const Gexon* const unit = UnitOf(object); !IsHeld(unit) && !StaysForOthers(unit))
-        if (const MgErr err = StopInTime(unit))
-            return err;
+    if (const Gexon* const unit = UnitOf(object); !IsHeld(unit)) {
+        if (!StaysForOthers(unit)) {
+            if (const MgErr err = StopInTime(unit))
+                return err;
+        } else if (RunsItself(unit)) {
+            (void)ContextResetKQ(unit->m_execution.DataBlock(), 0);  // not when the unit is unloaded: then somebody else may run it
+        }
+    }
     Gexon* const unit = UnitOf(watcher.Get());  // stopping takes time, in which the object may have been unloaded
     if (!unit)
         return kNoErr;
@@ -154,7 +160,7 @@ void CloseWhatMayGoNow()
         DownLoadableLinkObj* const object = closed.object.Get();
         Gexon* const unit = UnitOf(object);
         const bool isWantedAgain = unit && HostHas(unit);  // also if that host has disconnected since
-        if (unit && !isWantedAgain && (StaysForOthers(unit) || (closed.runsOn && IsStopping(unit)))) {
+        if (unit && !isWantedAgain && (StaysForOthers(unit) || (IsStopping(unit) ? closed.runsOn : RunsItself(unit)))) {
             i++;
             continue;
         }

@@ -49,6 +49,12 @@ protected:
         const Gexon* const unit = FindKQByName(name);
         return unit && IsActive(unit);
     }
+    static void CloseAlone(Host& host, const std::string& unit)
+    {
+        host.Tell(kOpCloseInstrument, "", HostChannel(unit), host.channels[unit]);
+        host.Tell(kOpPing, "");
+        (void)host.HearUntil(kOpPingAck);
+    }
     static MgErr Close(Host& host, const std::string& program)
     {
         host.Tell(kOpCloseApp, "", HostChannel(program), host.channels[program]);
@@ -104,5 +110,35 @@ TEST_F(ClosedPrograms, GoAlsoIfAClientHasStartedThem)
         host.channels[kControl] = host.Attach(kControl, HostChannel(kControl)).channel;
         EXPECT_EQ(Close(host, kControl), kNoErr);
         OnMainLoop([&] { EXPECT_FALSE(FindKQByName(kControl)); });
+    });
+}
+
+// A client keeps a program open that calls the closed one. Later it runs the closed one by itself.
+TEST_F(ClosedPrograms, AreStoppedOnce)
+{
+    const std::string caller = "caller.kq";
+    Place(caller.c_str());
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {kControl}));
+        uint32_t ref = 0;
+        OnMainLoop([&] {
+            ref = Open(caller);
+            Run(kControl);
+        });
+        CloseAlone(host, kControl);
+        Until([&] { return !Runs(kControl); });
+        OnMainLoop([&] {
+            (void)Open(kControl);
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        });
+        Until([&] { return !FindKQByName(caller); });
+        OnMainLoop([&] { Run(kControl); });
+        host.Tell(kOpBeginDeployment, "");
+        host.Tell(kOpEndDeployment, "");
+        host.Tell(kOpPing, "");
+        (void)host.HearUntil(kOpPingAck);
+        OnMainLoop([&] { EXPECT_TRUE(Runs(kControl)); });
+        CleanUp(host);
     });
 }
