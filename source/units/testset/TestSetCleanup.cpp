@@ -26,7 +26,8 @@ static void PurgeUnitsOf(JQContext* context)
 {
     for (Gexon* unit = context->LastKQ(); unit;) {
         Gexon* const previous = unit->m_testSet.previous;
-        const bool gone = !unit->IsClone() && unit->IsPurgeable() && unit->MarkAndPurge(0, 0);
+        const bool mayGo = !unit->IsClone() && !RunsItself(unit) && !HostHas(unit) && unit->IsPurgeable();
+        const bool gone = mayGo && unit->MarkAndPurge(0, 0);  // once it is marked, not even its run keeps it
         unit = gone ? context->LastKQ() : previous;  // other units may have been deleted with it
     }
 }

@@ -1,8 +1,9 @@
-// A development host closes a program. The programs of others go on.
+// A development host closes a program, or a client has the engine unload what nobody uses. The programs of others go on.
 #include "engine/support/DeployingHosts.h"
 #include "server/posted/PostedRefs.h"
 #include "server/running/RunKQMethod.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
+#include "units/testset/TestSetCleanup.h"
 
 namespace {
 
@@ -139,6 +140,25 @@ TEST_F(ClosedPrograms, AreStoppedOnce)
         host.Tell(kOpPing, "");
         (void)host.HearUntil(kOpPingAck);
         OnMainLoop([&] { EXPECT_TRUE(Runs(kControl)); });
+        CleanUp(host);
+    });
+}
+
+// A host has deployed one program, and a client has left another one running.
+TEST_F(ClosedPrograms, AreOnlyThoseThatNobodyUses)
+{
+    Place(kControl.c_str());
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {kWorker}));
+        OnMainLoop([&] {
+            const uint32_t ref = Open(kControl);
+            Run(kControl);
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+            PurgeTestSet_DEPRECATED(nullptr);
+            EXPECT_TRUE(Runs(kControl));
+            EXPECT_TRUE(FindKQByName(kWorker));
+        });
         CleanUp(host);
     });
 }
