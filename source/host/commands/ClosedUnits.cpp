@@ -1,6 +1,7 @@
 #include "host/commands/ClosedUnits.h"
 #include "components/IAppServerExec.h"
 #include "components/IRemotePanel.h"
+#include "components/IUDClass.h"
 #include "context/ContextApi.h"
 #include "host/commands/StopInTime.h"
 #include "host/connection/Channels.h"
@@ -53,10 +54,19 @@ void LetGoOfHost(RTConnection* host, Gexon* unit)
     unit->m_flags5 &= ~kKQKeptForHost;
 }
 
-bool IsNeededByOthers(const Gexon* unit, LinkObjFlags mark)
+// Returns also those that call a class's member by dispatch.
+static std::vector<Gexon*> CallersOf(const Gexon* unit)
 {
-    const auto isOther = [=](Gexon* user) { return ProgramOf(user) && !ProgramOf(user)->m_linkObj->HasFlags(mark); };
-    return std::ranges::any_of(unit->m_callers, isOther) || (!RunsItself(unit) && std::ranges::any_of(UsersOf(unit), isOther));
+    std::vector<Gexon*> callers(unit->m_callers.begin(), unit->m_callers.end());
+    if (unit->IsClassMember())
+        Component<IUDClass>::Get().GetDispatchedCallers(UnitOf(unit->m_linkObj), &callers);
+    return callers;
+}
+
+bool IsNeededByOthers(const Gexon* unit, LinkObjFlags marks)
+{
+    const auto isOther = [=](Gexon* user) { return ProgramOf(user) && !ProgramOf(user)->m_linkObj->HasFlags(marks); };
+    return std::ranges::any_of(CallersOf(unit), isOther) || (!RunsItself(unit) && std::ranges::any_of(UsersOf(unit), isOther));
 }
 
 // -- Closed units that had to stay loaded. Such a unit is unloaded with the last unit that calls it, or once it has ended; only then are

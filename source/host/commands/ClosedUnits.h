@@ -18,9 +18,9 @@ void LetGoOfHost(RTConnection* host, Gexon* unit);  // also of a former one, whi
 
 std::vector<Gexon*> UsersOf(const Gexon* unit);  // the units that call this one or refer to it in their diagrams
 Gexon* ProgramOf(Gexon* user);                   // the program that the user belongs to; null if it is a client or a probe
-// Returns true if a program without that mark uses the unit. If the unit runs by itself, only calls count: a reference in a diagram doesn't
+// Returns true if a program with none of the marks uses the unit. If the unit runs by itself, only calls count: a reference in a diagram doesn't
 // keep it running.
-bool IsNeededByOthers(const Gexon* unit, LinkObjFlags mark);
+bool IsNeededByOthers(const Gexon* unit, LinkObjFlags marks);
 
 // Closes the object with its viewers and clients, unless it is in use. Returns kWrongStateErr if it can't be stopped; it then remains
 // loaded.

@@ -232,32 +232,52 @@ static MgErr AddSuperseded(RTEmbConnection& host, DownloadSession* session, cons
     return kNoErr;
 }
 
-// Has the host let go of the units, and of what only they have used and the host no longer sends. That would otherwise remain loaded, and
-// nothing that it calls could be replaced.
+// Returns what goes if the units are closed: also what only they use, and the other objects on the host's list that no program needs.
+static std::vector<LinkObjWatcher> WhatGoesWith(const std::vector<Gexon*>& closed, DownloadSession* session)
+{
+    const AutoLinkObjFlags marks(5, AutoLinkObjFlags::kTransient);
+    const LinkObjFlags goes = marks.Flag(0), listed = marks.Flag(1), stays = marks.Flag(2), seen = marks.Flag(3), seenByOthers = marks.Flag(4);
+    for (const Gexon* const unit : closed) {
+        unit->m_linkObj->MarkApp(goes, seen);
+        unit->m_linkObj->SetFlags(seenByOthers);  // what they use doesn't stay because of them
+    }
+    for (const DownloadItem& item : session->items)
+        if (DownLoadableLinkObj* const object = FindDownloadedLinkObj(item.identity))
+            object->SetFlags(listed);
+    std::vector<LinkObjWatcher> objects = WatchFlagged(goes | listed);
+    for (const LinkObjWatcher& each : objects)
+        if (const Gexon* const unit = UnitOf(each.Get())) {
+            const bool isListed = each.Get()->HasFlags(listed);
+            const bool isLeft = isListed ? bool(unit->m_flags5 & kKQKeptForHost) : RunsItself(unit);  // the host sends what runs by a reference
+            if (isLeft || IsNeededByOthers(unit, isListed ? goes | listed : goes))
+                each.Get()->MarkApp(stays, seenByOthers);
+        }
+    std::erase_if(objects, [=](const LinkObjWatcher& each) { return each.Get()->HasFlags(stays); });
+    return objects;
+}
+
+// Has the host let go of the units, and of what goes with them and isn't sent any more. That would otherwise remain loaded, and nothing that it
+// calls could be replaced.
 static void LetGoOfSuperseded(RTEmbConnection& host, DownloadSession* session, const std::vector<Gexon*>& closed)
 {
-    const AutoLinkObjFlags marks(2, AutoLinkObjFlags::kTransient);
+    for (const LinkObjWatcher& each : WhatGoesWith(closed, session))
+        if (Gexon* const unit = UnitOf(each.Get()); unit && !session->Find(unit->m_identity))
+            LetGoOfHost(&host, unit);
     for (Gexon* const unit : closed) {
-        unit->m_linkObj->MarkApp(marks.Flag(0), marks.Flag(1));
         LetGoOfHost(&host, unit);
         LetGoOfOpened(unit);
     }
-    for (const LinkObjWatcher& each : WatchFlagged(marks.Flag(0)))
-        if (Gexon* const unit = UnitOf(each.Get()); unit && !session->Find(unit->m_identity) && !RunsItself(unit) && !IsNeededByOthers(unit, marks.Flag(0)))
-            LetGoOfHost(&host, unit);
 }
 
-// Returns whether the host still has to send something that goes along with what is closed. What an earlier host has left stays.
+// Returns whether the host still has to send something that goes along with what is closed.
 static bool LacksSuccessors(DownloadSession* session, const std::vector<Gexon*>& closed)
 {
     bool lacks = false;
-    for (DownloadItem& item : session->items) {
-        const Gexon* const unit = UnitOf(FindDownloadedLinkObj(item.identity));
-        if (item.state == DownloadItem::kIdle && (!unit || !(unit->m_flags5 & kKQKeptForHost) || std::ranges::count(closed, unit))) {
-            item.state = DownloadItem::kGoes;
+    for (const LinkObjWatcher& each : WhatGoesWith(closed, session))
+        if (DownloadItem* const item = session->Find(each.Get()->Identity()); item && item->state == DownloadItem::kIdle) {
+            item->state = DownloadItem::kGoes;
             lacks = true;
         }
-    }
     return lacks;
 }
 

@@ -674,6 +674,35 @@ TEST_F(ChangedDeployments, ComeWhileAUnitRunsByItself)
     });
 }
 
+// Two programs share units, and only one program has changed. The engine asks for that one alone, and the host keeps the shared units even if the
+// program no longer calls them.
+TEST_F(ChangedDeployments, LeaveWhatAnotherProgramShares)
+{
+    const std::string changed = "sumthrice.kq", other = "second.kq", shared = "sumtwice.kq", below = "sum.kq";
+    m_otherFiles[other] = FileOf(changed);
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {other, shared, below}));
+        EXPECT_TRUE(Download(host, {changed, shared, below}));
+        for (const auto& list : {std::vector{changed, shared, below}, {changed}, {changed, other}}) {
+            m_otherFiles[changed] = FileOf(list.size() == 3 ? changed : below);
+            for (const bool again : {false, true}) {
+                CompileAgain(changed);
+                EXPECT_TRUE(Download(host, list));
+                EXPECT_EQ(m_error, kNoErr);
+                EXPECT_TRUE(m_errors.contains(changed) && !m_errors.contains(shared) && !m_errors.contains(below)) << list.size() << again;
+            }
+        }
+        host.Tell(kOpDoResetCommand, "", HostChannel(shared), host.channels[shared]);
+        host.Tell(kOpPing, "");
+        int32_t answer = 0;
+        while (answer != kOpDoResetCommandAck && answer != kOpPingAck)
+            answer = host.Hear().opCode;
+        EXPECT_EQ(answer, kOpDoResetCommandAck) << "the engine has let go of the host's unit";
+        CleanUp(host);
+    });
+}
+
 // A client has opened the same program from the disk, and releases it later.
 TEST_F(ChangedDeployments, StayWhenAClientReleasesThem)
 {
