@@ -657,20 +657,36 @@ TEST_F(ChangedDeployments, KeepWhatADiagramRefersTo)
     });
 }
 
-// A unit runs by itself, so a program that calls it can't run at present. The host deploys that program together with another one.
+// A unit runs by itself, so no program that calls it can run at present. The host deploys such a program together with another one. They are
+// refused only if something is missing.
 TEST_F(ChangedDeployments, ComeWhileAUnitRunsByItself)
 {
-    const std::vector<std::string> list = {"hello.kq", "caller.kq", "endless.kq"};
+    const std::string other = "hello.kq", program = "employs.kq", callee = "caller.kq";
+    const struct {
+        std::string busy, calleesFile;
+        std::vector<std::string> called;
+        bool isSound = true;
+    } cases[] = {
+        {"endless.kq", "caller.kq", {"endless.kq"}},          // called by the program and by its callee
+        {"deaf.kq", "spares.kq", {"endless.kq", "deaf.kq"}},  // only by the callee
+        {"endless.kq", "spares.kq", {"endless.kq"}, false},   // the callee's own callee is missing
+    };
     Play([&] {
         Host host(PortForHosts());
-        EXPECT_TRUE(Download(host, list));
-        OnMainLoop([&] { EXPECT_EQ(ContextRunKQ(FindKQByName(list[2]), 0, false, 0), kNoErr); });
-        CompileAgain(list[0]);
-        CompileAgain(list[1]);
-        EXPECT_TRUE(Download(host, list));
-        EXPECT_EQ(m_error, kNoErr);
-        OnMainLoop([&] { EXPECT_TRUE(FindKQByName(list[0]) && FindKQByName(list[1])); });
-        CleanUp(host);
+        for (const auto& c : cases) {
+            EXPECT_TRUE(Download(host, {c.busy}));
+            OnMainLoop([&] { EXPECT_EQ(ContextRunKQ(FindKQByName(c.busy), 0, false, 0), kNoErr); });
+            m_otherFiles[callee] = FileOf(c.calleesFile);
+            std::vector<std::string> list = {other, program, callee};
+            list.insert(list.end(), c.called.begin(), c.called.end());
+            EXPECT_TRUE(Download(host, list));
+            EXPECT_EQ(m_error == kNoErr, c.isSound) << c.busy;
+            OnMainLoop([&] {
+                EXPECT_EQ(FindKQByName(other) && FindKQByName(program), c.isSound) << c.busy;
+                LetEnd(FindKQByName(c.busy));
+            });
+            CleanUp(host);
+        }
     });
 }
 

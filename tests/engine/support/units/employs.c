@@ -1,0 +1,3 @@
+#include "employs.h"
+
+ResumePoint Main(struct QElement* element) { return IsStopped() ? RunIsDone() : Call_Forever(Main); }
