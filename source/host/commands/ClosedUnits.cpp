@@ -128,10 +128,10 @@ MgErr CloseInTime(OrNull<DownLoadableLinkObj*> object)
         return kNoErr;
     ForgetClosings(unit);  // removes entries that were made when its run ended
     if (!IsHeld(unit)) {
-        if (StaysForOthers(unit))
-            CloseLater(watcher.Get(), false);
-        else
+        if (!StaysForOthers(unit))
             LetGoOfViewersAndClients(unit);
+        else if (std::ranges::any_of(CallersOf(unit), ProgramOf))  // a reference in a diagram doesn't keep it from clients
+            CloseLater(watcher.Get(), false);
     }
     unit->MarkAndPurge(0, 1);
     return kNoErr;

@@ -144,6 +144,23 @@ TEST_F(ClosedPrograms, AreStoppedOnce)
     });
 }
 
+// The diagram of a program refers to a unit that the host has closed. A client runs that unit, and the host closes the program, too.
+TEST_F(ClosedPrograms, LeaveClientsWhatTheyReferredTo)
+{
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {kDisplay, kControl, kWorker}));
+        CloseAlone(host, kControl);
+        OnMainLoop([] {
+            (void)Open(kControl);
+            Run(kControl);
+        });
+        CloseAlone(host, kDisplay);
+        OnMainLoop([] { EXPECT_TRUE(Runs(kControl)); });
+        CleanUp(host);
+    });
+}
+
 // A host has deployed one program, and a client has left another one running.
 TEST_F(ClosedPrograms, AreOnlyThoseThatNobodyUses)
 {
@@ -155,6 +172,9 @@ TEST_F(ClosedPrograms, AreOnlyThoseThatNobodyUses)
             const uint32_t ref = Open(kControl);
             Run(kControl);
             EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        });
+        Until([] { return KQHoldCountIsZero(FindKQByName(kControl)); });  // the release is over
+        OnMainLoop([] {
             PurgeTestSet_DEPRECATED(nullptr);
             EXPECT_TRUE(Runs(kControl));
             EXPECT_TRUE(FindKQByName(kWorker));
