@@ -97,7 +97,7 @@ namespace {
 // The objects of an application that the host closes. Viewers and clients of units that stay loaded aren't told.
 class ClosedApplication {
 public:
-    ClosedApplication(LinkObj* top, const HostCommand& command)
+    ClosedApplication(LinkObj* top, const HostCommand& command) : m_top(top)
     {
         top->MarkApp(m_closes, m_marks.Flag(2));
         if (!command.Data().empty())
@@ -107,7 +107,7 @@ public:
         m_objects = WatchFlagged(m_closes);
         for (bool staysMore = true; std::exchange(staysMore, false);)  // what stays may have started others
             for (const LinkObjWatcher& each : m_objects)
-                if (const Gexon* const unit = UnitOf(each.Get()); unit && !each.Get()->HasFlags(m_stays) && Stays(unit, each.Get() == top))
+                if (const Gexon* const unit = UnitOf(each.Get()); unit && !each.Get()->HasFlags(m_stays) && Stays(unit))
                     staysMore |= each.Get()->MarkApp(m_stays, m_marks.Flag(3)) > 0;
     }
     // Stops the units that will be closed, and clones of them that clients run.
@@ -115,7 +115,7 @@ public:
     {
         std::vector<const Gexon*> units;
         for (const LinkObjWatcher& each : m_objects)
-            if (const Gexon* const unit = UnitOf(each.Get()); unit && unit->GetContext() == context && Goes(unit))
+            if (const Gexon* const unit = UnitOf(each.Get()); unit && unit->GetContext() == context && Ends(unit))
                 units.push_back(unit);
         return StopInTime(RunsOf(units), context);
     }
@@ -133,9 +133,9 @@ public:
     }
 
 private:
-    bool Stays(const Gexon* unit, bool isTop) const
+    bool Stays(const Gexon* unit) const
     {
-        return IsNeededByOthers(unit, m_closes) || (isTop ? IsHeld(unit) : !KQIsProbe(unit) && IsInUse(unit));
+        return IsNeededByOthers(unit, m_closes) || (unit->m_linkObj == m_top ? IsHeld(unit) : !KQIsProbe(unit) && IsInUse(unit));
     }
     // Returns whether the unit runs by itself, and no program that goes has started that. If it doesn't run, returns whether a client or viewer
     // has opened it, and not the host.
@@ -150,14 +150,17 @@ private:
             return !starter || !starter->HasFlags(m_closes) || starter->HasFlags(m_stays);
         });
     }
-    bool Goes(const Gexon* unit) const
+    // The closed program itself may have to stay because a unit that stays refers back to it. Its run ends all the same.
+    bool Ends(const Gexon* unit) const
     {
-        return unit->Kind() != kProbeKQ && !unit->m_linkObj->HasFlags(m_stays) && !IsHeld(unit);
+        const bool stays = unit->m_linkObj == m_top ? IsNeededByOthers(unit, m_closes) : unit->m_linkObj->HasFlags(m_stays);
+        return unit->Kind() != kProbeKQ && !stays && !IsHeld(unit);
     }
 
     const AutoLinkObjFlags m_marks{4, AutoLinkObjFlags::kTransient};  // taken together, because releasing flags searches all loaded objects
     // m_closes marks the application's objects; m_stays those that other programs still use, and all that these need.
     const LinkObjFlags m_closes = m_marks.Flag(0), m_stays = m_marks.Flag(1);
+    const LinkObj* const m_top;  // may be deleted while Stop waits
     std::vector<LinkObjWatcher> m_objects;
 };
 

@@ -161,6 +161,25 @@ TEST_F(ClosedPrograms, LeaveClientsWhatTheyReferredTo)
     });
 }
 
+// The program calls a unit that refers back to it, and another program calls that unit, too. So the program stays loaded, but doesn't run on.
+TEST_F(ClosedPrograms, EndAlsoIfTheyStayLoaded)
+{
+    const std::string program = "foreman.kq", shared = "worker.kq", other = "second.kq";
+    m_otherFiles[other] = FileOf(program);
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {program, shared, "sum.kq"}));
+        EXPECT_TRUE(Download(host, {other, shared, "sum.kq"}));
+        OnMainLoop([&] {
+            Set(FindKQByName(program), 0, INT32_MAX);
+            Run(program);
+        });
+        EXPECT_EQ(Close(host, program), kWrongStateErr);
+        OnMainLoop([&] { EXPECT_TRUE(FindKQByName(program) && !Runs(program)); });
+        CleanUp(host);
+    });
+}
+
 // A host has deployed one program, and a client has left another one running.
 TEST_F(ClosedPrograms, AreOnlyThoseThatNobodyUses)
 {
