@@ -105,6 +105,8 @@ public:
                 if (IsPoly(*unit) && (*unit)->m_linkObj)
                     (*unit)->m_linkObj->MarkApp(m_closes, m_marks.Flag(2));
         m_objects = WatchFlagged(m_closes);
+        if (Gexon* const unit = UnitOf(top))
+            ForgetClosings(unit);  // a posted closing holds the unit
         for (bool staysMore = true; std::exchange(staysMore, false);)  // what stays may have started others
             for (const LinkObjWatcher& each : m_objects)
                 if (const Gexon* const unit = UnitOf(each.Get()); unit && !each.Get()->HasFlags(m_stays) && Stays(unit))

@@ -13,15 +13,6 @@ protected:
 
     ClosedPrograms() : DeployingHosts("RTTarget.KQPath=/c\n") { m_tellsSignatures = true; }
 
-    static uint32_t Open(const std::string& unit)
-    {
-        uint32_t ref = 0;
-        const PathRef path("/c/" + unit, PathRef::kStringUnix);
-        if (KQRefGetByName(kLocalAppRef, QualifiedName(unit), {.options = kKQRefTrusted}, &ref)) {
-            EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << unit;
-        }
-        return ref;
-    }
     // Runs the unit as a program does, by the method "Run". It goes on when the program ends.
     static void RunFrom(const std::string& program, const std::string& unit)
     {

@@ -47,16 +47,6 @@ protected:
         host.AwaitEnd(program);
         EXPECT_EQ(host.ValueOf(program, kResult), factor * kGiven);
     }
-    // Opens the unit as a client does: by its name if it is loaded, otherwise by the path of its file.
-    static uint32_t Open(const std::string& unit)
-    {
-        uint32_t ref = 0;
-        const PathRef path("/c/" + unit, PathRef::kStringUnix);
-        if (KQRefGetByName(kLocalAppRef, QualifiedName(unit), {.options = kKQRefTrusted}, &ref)) {
-            EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << unit;
-        }
-        return ref;
-    }
     // The engine waits half a minute for a unit that it has stopped. This thread makes the engine's clock run faster meanwhile.
     static std::jthread LoseIn(const DataSpace* stopped)
     {

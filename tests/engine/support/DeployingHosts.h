@@ -8,6 +8,7 @@
 #include "files/paths/PathFlatten.h"
 #include "host/connection/RTProtocol.h"
 #include "linker/graph/KindNames.h"
+#include "server/refs/KQRef.h"
 #include "support/PackedFile.h"
 #include "units/testset/TestSet.h"
 #include <fstream>
@@ -202,6 +203,16 @@ protected:
         host.Tell(kOpGetEJQErrors, "");
         (void)host.HearUntil(kOpGetEJQErrorsAck);
         return host.tail;
+    }
+    // Opens the unit as a client does: by its name if it is loaded, otherwise by the path of its file.
+    static uint32_t Open(const std::string& unit)
+    {
+        uint32_t ref = 0;
+        const PathRef path("/c/" + unit, PathRef::kStringUnix);
+        if (KQRefGetByName(kLocalAppRef, QualifiedName(unit), {.options = kKQRefTrusted}, &ref)) {
+            EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << unit;
+        }
+        return ref;
     }
     void CleanUp(Host& host)
     {
