@@ -293,9 +293,24 @@ static void UnloadLibraries(const DownloadSession& session, bool isLastLook)
             cls->PurgeFamily();
 }
 
+// Unloads what the closed programs have released. While the main thread is in a call, that would wait for its end, and hold the units until then.
+static void UnloadReleased(const DownloadSession& session)
+{
+    for (const DownloadItem& item : session.items)
+        if (Gexon* const unit = UnitOf(FindDownloadedLinkObj(item.identity)); unit && !KQHoldCountIsZero(unit)) {
+            const size_t holds = Component<IAppServerExec>::Get().KQRefCloseBatchManager_StripDyingKQPtrFromBatches(unit);
+            for (size_t i = 0; i < holds; i++)
+                unit->SetPurgeability(true);
+            if (holds)
+                (void)unit->Purge(0, 0);
+        }
+}
+
 MgErr CloseSuperseded(RTEmbConnection& host, DownloadSession* session, bool isLastLook)
 {
     std::vector<Gexon*> closed;
+    if (isLastLook)
+        UnloadReleased(*session);
     session->held.clear();
     for (const DownloadItem& item : session->items)
         if (const MgErr err = AddSuperseded(host, session, item, isLastLook, &closed))

@@ -12,6 +12,7 @@
 #include "platform/Host.h"
 #include "server/NetworkServers.h"
 #include "server/refs/KQRef.h"
+#include "server/refs/KQRefCloseBatch.h"
 #include "server/refs/OnMainThread.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
@@ -477,6 +478,27 @@ TEST_F(ChangedDeployments, ComeWithWhatTheyAreJustOpening)
             CompileAgain(unit);
         EXPECT_TRUE(Download(host, list));
         EXPECT_EQ(m_error, kNoErr);
+        CleanUp(host);
+    });
+}
+
+// A unit was released while the main thread is in a call: the engine holds the unit, and would unload it only after that call.
+TEST_F(ChangedDeployments, ReplaceWhatIsReleasedButStillLoaded)
+{
+    const std::vector<std::string> list = {"sum.kq", "leans.kq", "tally.kq"};
+    std::optional<KQRefCloseBatchManager> released;
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, list));
+        OnMainLoop([&] {
+            released.emplace(true, true);
+            EXPECT_TRUE(KQRefCloseBatchManager::CloseWasHandledByBatchInternal(FindKQByName(list[0]), true, kAnyBatch, true));
+        });
+        for (const std::string& unit : list)
+            CompileAgain(unit);
+        EXPECT_TRUE(Download(host, list));
+        EXPECT_EQ(m_error, kNoErr);
+        OnMainLoop([&] { released.reset(); });
         CleanUp(host);
     });
 }
