@@ -91,17 +91,28 @@ TEST_F(ClosedPrograms, StopOnlyWhatTheyHaveStarted)
 // A client has started a program from the engine's disk, and left it running.
 TEST_F(ClosedPrograms, GoAlsoIfAClientHasStartedThem)
 {
-    Place(kControl.c_str());
+    const std::string foreman = "foreman.kq", worker = "worker.kq";  // it calls the worker, whose diagram refers back to it
+    const std::pair<std::string, std::string> cases[] = {{kControl, ""}, {worker, ""}, {foreman, worker}};  // the program, and what it has opened
+    for (const std::string& unit : {kControl, foreman, worker, std::string("sum.kq")})
+        Place(unit.c_str());
     Play([&] {
         Host host(PortForHosts());
-        OnMainLoop([&] {
-            const uint32_t ref = Open(kControl);
-            Run(kControl);
-            EXPECT_EQ(KQRefRelease(ref), kNoErr);
-        });
-        host.channels[kControl] = host.Attach(kControl, HostChannel(kControl)).channel;
-        EXPECT_EQ(Close(host, kControl), kNoErr);
-        OnMainLoop([&] { EXPECT_FALSE(FindKQByName(kControl)); });
+        for (const auto& [program, opened] : cases) {
+            OnMainLoop([&] {
+                const uint32_t ref = Open(program);
+                if (program != kControl)
+                    Set(FindKQByName(program), 0, INT32_MAX);
+                Run(program);
+                uint32_t own = 0;
+                if (!opened.empty()) {
+                    EXPECT_EQ(KQRefGetByPtr(FindKQByName(opened), &own, kKQRefTrusted, nullptr, FindKQByName(program)), kNoErr);
+                }
+                EXPECT_EQ(KQRefRelease(ref), kNoErr);
+            });
+            host.channels[program] = host.Attach(program, HostChannel(program)).channel;
+            EXPECT_EQ(Close(host, program), kNoErr) << program << opened;
+            OnMainLoop([&] { EXPECT_FALSE(FindKQByName(program)); });
+        }
     });
 }
 
