@@ -159,7 +159,8 @@ private:
         if (runs.empty())
             return !static_cast<DownLoadableLinkObj*>(unit->m_linkObj)->GetEjqChannel() && IsOpenForOthers(unit);
         return std::ranges::any_of(runs, [this](const DataSpace* each) {
-            return !Goes(LinkObjFindByName(each->Header()->unit->m_startedBy, kAnyKQLinkObjType));
+            const auto goes = [this](const LinkIdentity& starter) { return Goes(LinkObjFindByName(starter, kAnyKQLinkObjType)); };
+            return std::ranges::none_of(each->Header()->unit->m_startedBy, goes);
         });
     }
     // The closed program itself may have to stay because a unit that stays refers back to it. Its run ends all the same.

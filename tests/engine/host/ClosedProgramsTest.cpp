@@ -1,5 +1,6 @@
 // A development host closes a program, or a client has the engine unload what nobody uses. The programs of others go on.
 #include "engine/support/DeployingHosts.h"
+#include "exec/calls/CallChain.h"
 #include "server/posted/PostedRefs.h"
 #include "server/running/RunKQMethod.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
@@ -85,6 +86,23 @@ TEST_F(ClosedPrograms, StopOnlyWhatTheyHaveStarted)
             });
             CleanUp(host);
         }
+    });
+}
+
+// Another program uses the unit that starts the worker for the closed one.
+TEST_F(ClosedPrograms, StopWhatAUnitHasStartedForThem)
+{
+    const std::string program = "leads.kq", other = "caller.kq", shared = kControl;
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {other, shared}));
+        EXPECT_TRUE(Download(host, {program, shared, kWorker}));
+        OnMainLoop([&] { Run(program); });
+        Until([&] { return FindTopLevelDataSpace(FindKQByName(shared)->m_execution.dataBlock, false, nullptr) != nullptr; });
+        OnMainLoop([&] { RunFrom(shared, kWorker); });
+        EXPECT_EQ(Close(host, program), kNoErr);
+        OnMainLoop([&] { EXPECT_FALSE(Runs(kWorker)); });
+        CleanUp(host);
     });
 }
 
