@@ -298,8 +298,8 @@ static void UnloadReleased(const DownloadSession& session)
 {
     for (const DownloadItem& item : session.items)
         if (Gexon* const unit = UnitOf(FindDownloadedLinkObj(item.identity)); unit && !KQHoldCountIsZero(unit)) {
-            const size_t holds = Component<IAppServerExec>::Get().KQRefCloseBatchManager_StripDyingKQPtrFromBatches(unit);
-            for (size_t i = 0; i < holds; i++)
+            const int32_t holds = Component<IAppServerExec>::Get().KQRefCloseBatchManager_StripDyingKQPtrFromBatches(unit);
+            for (int32_t left = holds; left > 0; left--)
                 unit->SetPurgeability(true);
             if (holds)
                 (void)unit->Purge(0, 0);
