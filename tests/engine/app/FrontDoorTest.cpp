@@ -215,6 +215,9 @@ protected:
         Install();
     }
     const std::string m_enter = geteuid() ? "unshare --map-root-user --pid --fork " : "unshare --pid --fork ";
+    // Sends the engine signals once there is a file "go". The last one ends it.
+    const std::string m_startAndSignal = "exec " + m_enter + "sh -c \"(until [ -e '" + m_checkout.string() + "/go' ]; do sleep 0.1; done; " +
+                                         "for each in QUIT USR1 TERM; do kill -\\$each 1; done) & exec " + m_start + " < /dev/null\"";
 };
 
 TEST_F(InstallationInAContainer, EndsAfterACrash)
@@ -229,11 +232,21 @@ TEST_F(InstallationInAContainer, EndsAfterACrash)
 TEST_F(InstallationInAContainer, GoesOnAfterSignalsThatItDoesNotKnow)
 {
     StartsHello();
-    HostCommand engine("exec " + m_enter + "sh -c \"(until [ -e '" + m_checkout.string() + "/go' ]; do sleep 0.1; done; for each in QUIT USR1 TERM; do kill -\\$each 1; done) & exec " +
-                       m_start + " < /dev/null\"");
+    HostCommand engine(m_startAndSignal);
     EXPECT_TRUE(engine.WaitFor("hello from unit 42")) << engine.Seen();
     Put("go", "");
     EXPECT_EQ(engine.EndByItself(), 0) << engine.Seen();
+}
+
+TEST_F(InstallationInAContainer, CanBeEndedWhileItWaitsForAnotherEngine)
+{
+    HostCommand first("exec " + m_start + " < /dev/null");
+    EXPECT_TRUE(first.WaitFor("Log: ")) << first.Seen();
+    HostCommand second(m_startAndSignal);
+    EXPECT_TRUE(second.WaitFor("Another engine uses")) << second.Seen();
+    Put("go", "");
+    EXPECT_EQ(second.EndByItself(), 0) << second.Seen();
+    EXPECT_EQ(first.End(SIGTERM), 0) << first.Seen();
 }
 
 TEST_F(Installation, LeavesNoCoreFileAfterACrash)
