@@ -342,31 +342,44 @@ TEST_F(Installation, AsksWhoMayNotWriteThereForAFolder)
 }
 
 // Root's files would remain, and the engine's own user couldn't change them any more. A service may run as root there.
-TEST_F(Installation, IsNotStartedByRootByHandInTheFolderOfAnotherUser)
+TEST_F(Installation, RunsAsTheOwnerOfItsFolderIfRootStartsItByHand)
 {
     if (geteuid())
         GTEST_SKIP() << "only root can give a folder to another user";
     Install();
     StartsHello();
-    ASSERT_EQ(chown((m_disk / "c").c_str(), 65534, 65534), 0);
-    Start("hello from unit 42");
-    HostCommand byHand("script -qec \"" + m_start + "\" /dev/null < /dev/null");
-    EXPECT_EQ(byHand.EndByItself(), 1);
-    const size_t commands = byHand.Seen().find("sudo chown");
-    ASSERT_NE(commands, std::string::npos) << byHand.Seen();
-
     fs::permissions(m_root.HostPath(), fs::perms::others_exec | fs::perms::others_read, fs::perm_options::add);
-    PutScript("bin/sudo", "[ $1 = -u ] || exec \"$@\"\nshift 2\nexec setpriv --reuid=65534 --regid=65534 --clear-groups \"$@\"\n");
-    HostCommand asTold("PATH='" + m_checkout.string() + "/bin':$PATH; " + byHand.Seen().substr(commands, byHand.Seen().find('\r') - commands));
-    EXPECT_TRUE(asTold.WaitFor("hello from unit 42")) << asTold.Seen();
-    if (!HostCommand("command -v pgrep").EndByItself()) {  // a container may lack it
-        HostCommand beside("exec " + m_start + " < /dev/null");  // would take over when that one ends
-        EXPECT_EQ(beside.EndByItself(), 1) << beside.Seen();
+    ASSERT_EQ(chown((m_disk / "c").c_str(), 65534, 65534), 0);
+    const auto filesOfRoot = [this] {
+        HostCommand find("find '" + m_disk.string() + "' -user root");
+        EXPECT_EQ(find.EndByItself(), 0);
+        return find.Seen();
+    };
+    Start("hello from unit 42");
+    EXPECT_NE(filesOfRoot(), "") << "a service keeps its rights";
+
+    const std::string onTerminal = "script -qec \"echo \\$\\$; exec " + m_start;
+    HostCommand refused(onTerminal + "\" /dev/null < /dev/null");
+    EXPECT_EQ(refused.EndByItself(), 1);
+    const size_t command = refused.Seen().find("sudo chown");
+    ASSERT_NE(command, std::string::npos) << refused.Seen();
+    PutScript("bin/sudo", "exec \"$@\"\n");
+    HostCommand asTold("PATH='" + m_checkout.string() + "/bin':$PATH; " + refused.Seen().substr(command, refused.Seen().find('\r', command) - command));
+    EXPECT_EQ(asTold.EndByItself(), 0) << asTold.Seen();
+
+    for (const char* const input : {"", " < /dev/null"}) {
+        HostCommand byHand(onTerminal + input + "\" /dev/null < /dev/null");
+        ASSERT_TRUE(byHand.WaitFor("\n"));
+        const pid_t engine = std::stoi(byHand.Seen());
+        ASSERT_TRUE(byHand.WaitFor("hello from unit 42")) << byHand.Seen();
+        HostCommand beside("exec '" + m_installed.string() + "/start' '" + m_disk.string() + "/' < /dev/null");  // would take over when that one ends
+        EXPECT_TRUE(beside.WaitFor("the engine runs as that user")) << beside.Seen();
+        EXPECT_TRUE(beside.WaitFor("Another engine")) << beside.Seen();
+        (void)beside.End(SIGTERM);
+        kill(engine, SIGTERM);
+        EXPECT_EQ(byHand.EndByItself(), 0) << byHand.Seen();
     }
-    HostCommand ofRoot("find '" + m_disk.string() + "' -user root");
-    EXPECT_EQ(ofRoot.EndByItself(), 0);
-    EXPECT_EQ(ofRoot.Seen(), "") << "programs can't save there";
-    kill(-asTold.Id(), SIGTERM);
+    EXPECT_EQ(filesOfRoot(), "") << "programs can't save there";
 }
 
 // An interrupted copy leaves an empty file, with which every machine might deploy programs. A file that only lacks that setting is meant so.
