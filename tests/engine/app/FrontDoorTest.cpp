@@ -62,6 +62,16 @@ protected:
         return std::string(std::istreambuf_iterator<char>(in), {});
     }
 
+    // Runs the command, whose program crashes, where core files are allowed.
+    static void CrashesWithoutACoreFile(const fs::path& folder, const std::string& command)
+    {
+        HostCommand engine("cd '" + folder.string() + "' && ulimit -S -c $(ulimit -H -c) && exec " + command + " < /dev/null");
+        EXPECT_EQ(engine.EndByItself(), -1) << engine.Seen();
+        HostCommand left("find '" + folder.string() + "' -name '*core*'");
+        EXPECT_EQ(left.EndByItself(), 0);
+        EXPECT_EQ(left.Seen(), "");
+    }
+
     TempRoot m_root;
     const fs::path m_checkout = m_root.HostPath() / "checkout";
 };
@@ -124,6 +134,13 @@ TEST_F(FrontDoor, RunKeepsNoHalfOfAFileOnAFullDisk)
     HostCommand left("find '" + disk.string() + "' -name '*new*'");
     EXPECT_EQ(left.EndByItself(), 0);
     EXPECT_EQ(left.Seen(), "");
+}
+
+TEST_F(FrontDoor, RunLeavesNoCoreFileAfterACrash)
+{
+    TakeRun("crashes");
+    Put("build/run/crashes/c/crash.txt", "writes");
+    CrashesWithoutACoreFile(m_checkout, "./run crashes");
 }
 
 TEST_F(FrontDoor, RandomProgramsThatFailCanBeRepeated)
@@ -241,11 +258,7 @@ TEST_F(Installation, LeavesNoCoreFileAfterACrash)
     Install();
     Starts("crashes");
     std::ofstream(m_disk / "c/crash.txt") << "writes";
-    HostCommand engine("cd '" + m_disk.string() + "' && ulimit -S -c $(ulimit -H -c) && exec " + m_start + " < /dev/null");
-    EXPECT_EQ(engine.EndByItself(), -1) << engine.Seen();
-    HostCommand left("find '" + m_disk.string() + "' -name '*core*'");
-    EXPECT_EQ(left.EndByItself(), 0);
-    EXPECT_EQ(left.Seen(), "");
+    CrashesWithoutACoreFile(m_disk, m_start);
 }
 
 TEST_F(Installation, IsUpgradedAndGoesBack)
