@@ -143,6 +143,25 @@ TEST_F(FrontDoor, RunLeavesNoCoreFileAfterACrash)
     CrashesWithoutACoreFile(m_checkout, "./run crashes");
 }
 
+// The build would be broken for all programs, and remain so.
+TEST_F(FrontDoor, RunRefusesNamesThatTheBuildCannotHave)
+{
+    TakeRun("pump-2.0");
+    const fs::path links = m_checkout / "build/programs";
+    for (const char* const program : {"pump #2", "a|b", "pump \"2\"", "C#/pump;2", "C\\/pump", "[2]/pump", "${x}/pump", "a\nb/pump"}) {
+        Put((std::string(program) + "/" + fs::path(program).filename().string() + ".unit").c_str(), "");
+        HostCommand run("cd '" + m_checkout.string() + "' && ./run '" + program + "'");
+        EXPECT_EQ(run.EndByItself(), 2) << run.Seen();
+        EXPECT_NE(run.Seen().find("can't be built"), std::string::npos) << run.Seen();
+        EXPECT_FALSE(fs::exists(links)) << program;
+    }
+    Put("C# <a> $(1)/pump-2.0/pump-2.0.unit", "");
+    EXPECT_NE(RunOnce("C# <a> $(1)/pump-2.0").find("runs until Ctrl-C"), std::string::npos) << "a folder may have such a name";
+    Put("C# <a> $(1)/pump-2.0/valve #2.unit", "");
+    EXPECT_NE(RunOnce("C# <a> $(1)/pump-2.0").find("can't be built"), std::string::npos) << "another unit of the program";
+    EXPECT_TRUE(fs::is_empty(links)) << "a name that was given later would also break the build";
+}
+
 TEST_F(FrontDoor, RandomProgramsThatFailCanBeRepeated)
 {
     const auto seedForTheNextTests = [this] {
