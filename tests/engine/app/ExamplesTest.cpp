@@ -320,6 +320,7 @@ TEST(UnitCode, IsExplained)
          "int HasRoom(void) { return 1; }\ndouble ReadValue(int channel) { return channel; }\nvoid StartRun(void)\n{\n#if 1  /* the new way */\n    number = 1;\n#else\n    text = other;\n#endif\n}\n", nullptr, true},
         {"#include \"mine.h\"\n#define BEGIN {\n#define END }\n#define MOVE_LINE \\\n    best.name = (*lines)->items[0]; \\\n    (*lines)->items[0] = 0\nvoid f(void)\nBEGIN\n    MOVE_LINE;\n    text = other;\n    other = 0;\nEND\n",
          nullptr, true},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    retrun RunIsDone();\n}\n", ":4:5: error: unknown type name 'retrun'"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\n/* int number, or\n %zu */ void f(long long a) { Print(\"%-5.1f%% int number %lld\", number * .5, a); } // Print(\"%n\")\n", nullptr, true},
     };
     const TempRoot root;
