@@ -351,6 +351,14 @@ TEST(UnitCode, IsExplained)
         EXPECT_LE(std::count(said.begin(), said.end(), '\n'), c.reason ? 5 : 0) << c.code << said;
     }
 
+    // The unit's own headers can have the same mistakes.
+    std::ofstream(folder + "/next.h") << "static ResumePoint Last(struct QElement* element) { return RunIsDone(); }\n"
+                                              "static ResumePoint Next(struct QElement* element)\n{\n    Last(element);\n    return RunIsDone();\n}\n";
+    std::ofstream(source) << "#include \"mine.h\"\n#include \"next.h\"\nResumePoint Main(struct QElement* element) { return Next(element); }\n";
+    HostCommand included(compile);
+    EXPECT_NE(included.EndByItself(), 0);
+    EXPECT_NE(included.Seen().find("next.h:4:5: error: \"return\" is missing before 'Last'\n"), std::string::npos) << included.Seen();
+
     // Headers of the C library declare functions that the engine lacks.
     std::ofstream(source) << "#include <string.h>\n#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    number = strlen(\"a\");\n"
                              "    return RunIsDone();\n}\n";
