@@ -323,6 +323,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    retrun RunIsDone();\n}\n", ":4:5: error: unknown type name 'retrun'"},
         {"#include \"mine.h\"\nint f(void)\n{\n    if (number)\n        number = 0;\n    }\n    NewOccurrence();\n    number = 1;\n    return 0;\n}\n", ":7: this stands outside of all functions. Above it, a } is too many or a { is missing"},
         {"#include \"mine.h\"\nstruct Pair { int low, };\n", ":2:24: error: expected identifier or '(' before '}' token"},
+        {"#include \"mine.h\"\nvoid f(struct LStr*** words) { Print(\"%s\", words[0][0]->str); }\n", ":2: Print needs %H and the String itself"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\n/* int number, or\n %zu */ void f(long long a) { Print(\"%-5.1f%% int number %lld\", number * .5, a); } // Print(\"%n\")\n", nullptr, true},
     };
     const TempRoot root;
