@@ -176,7 +176,7 @@ static inline int CopyValueAs(int type, const void* from, void* to, int size)
 }
 
 /* ResizeArray(&numbers, 5); gives a kept array five elements, and ResizeArray(&table, 2, 5) two rows of five. New
-   elements are 0 or empty. Returns 0, or an error code if there is no memory. */
+   elements are 0 or empty. An array without elements isn't null then. Returns 0, or an error code if there is no memory. */
 #define ResizeArray(array, ...)                                                                                            \
     ({                                                                                                                     \
         const int sizes_[] = {__VA_ARGS__}, *place_ = sizes_;                                                              \
@@ -186,9 +186,9 @@ static inline int CopyValueAs(int type, const void* from, void* to, int size)
     })
 static inline int ResizeArrayAs(void* array, int dimensions, int firstItem, int itemSize, int itemType, const int** sizes)
 {
-    if (itemType == kHasNoHandles)
-        return FlatArrayResize(itemSize, firstItem, dimensions, array, sizes);
-    return ArrayResizeDSTM(gDataSpace->typeMap, itemType, dimensions, array, sizes);
+    const int error = itemType == kHasNoHandles ? FlatArrayResize(itemSize, firstItem, dimensions, array, sizes)
+                                                : ArrayResizeDSTM(gDataSpace->typeMap, itemType, dimensions, array, sizes);
+    return error || *(void**)array ? error : FlatHandleResize(itemSize, firstItem, array, 0, 1);
 }
 
 enum { kTheNewest = 2, kEvenUnwatched = 3 };
