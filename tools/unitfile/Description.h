@@ -34,7 +34,8 @@
 //   subroutine               runs at once on the caller's thread, which does nothing else until the unit has ended. A subroutine has one
 //                            clump, never waits, and calls only other subroutines
 //   priority critical        priority of the unit's clumps: background, normal (the default), high, highest or critical. A critical clump
-//                            can wait for a moment with RealWait(gElement->runner, moment, MilliSecs(), 0); it keeps its thread meanwhile
+//                            can keep its thread while it waits for a moment:
+//                            return RealWait(gElement->runner, due, MilliSecs(), 0) ? Next : WaitFor(0, due - MilliSecs(), Next);
 //   system 2                 the group of threads that runs the unit, from 0, the main thread, to 5. The default is the caller's group
 //   option shown closed      the unit's panel opens when the unit is called, and closes after the call. Other options:
 //                            "suspended": each call waits until a user lets it continue
