@@ -18,7 +18,8 @@
 //                                            people see "Off" and "Very fast"
 //   quantity Speed DBL km/h                  numbers with a unit of measurement. The code gets them in base units, here m/s
 //   fixed  Gain signed 16 4                  fixed-point numbers of 16 bits, 4 of them before the point. If the line ends with "overflow",
-//                                            each number also tells whether it was cut to fit
+//                                            each number also tells whether it was cut to fit. AddValue and TakeValue don't know them:
+//                                            copy "gain / 4096.0" to a kept DBL, with 4096 for 12 bits behind the point
 //   session Image images.out image_names     references to sessions of that library, of which panels get copies. Its function
 //                                            image_names(index, &text) tells which of its functions copies a session, and the like
 //
