@@ -109,6 +109,22 @@ TEST_F(PanelClientsOfTheEngine, ShowAUnitAndOperateIt)
     EXPECT_EQ(Get(unit, 1), 10);
 }
 
+TEST_F(PanelClientsOfTheEngine, SetATextThatAllClumpsGetAtOnce)
+{
+    enum { kWord, kMeanwhile, kLast };
+    Gexon* const unit = Load("overtakes.kq");
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "overtakes.kq");
+    TakeControlAndRun(client, ref);
+    RunUntil([=] { return Get(unit, kMeanwhile) == 1; });
+    client.SayOf(ref, kFPSetControlValues, Word(1) + "a", {kWord, 5, 0});
+    RunUntil([=] { return Get(unit, kMeanwhile) > 1; });
+    EXPECT_EQ(Get(unit, kMeanwhile), 10 + 1);
+    client.SayOf(ref, kFPSetControlValues, Word(2) + "bb", {kWord, 6, 0});
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(Get(unit, kLast), 2) << "the first text has replaced the second";
+}
+
 TEST_F(PanelClientsOfTheEngine, HaveAReentrantUnitEachForHimself)
 {
     Gexon* const unit = Load("tally.kq");
