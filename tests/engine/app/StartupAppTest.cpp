@@ -140,7 +140,7 @@ TEST_F(StartupApp, TheEndOfTheEngineReachesAllPrograms)
 TEST_F(StartupApp, OtherUnitsStartWithoutOne)
 {
     CopyUnit("hello.kq");
-    PutPrefs("[jqrt]\ndebugging=True\nRTTarget.StartupKQs=hello.kq; /c/missing.kq; /c/hello.kq;\n");
+    PutPrefs("[jqrt]\ndebugging=True\nRTTarget.StartupKQs=hello.kq; /c/missing.kq ; /c/hello.kq;\n");
     Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
     EXPECT_TRUE(engine.WaitFor("has a bad path type")) << engine.Seen();
     EXPECT_TRUE(engine.WaitFor("/c/missing.kq: there is no such file")) << engine.Seen();

@@ -607,6 +607,19 @@ TEST_F(PanelClientsOfTheEngine, GetLargePanels)
     EXPECT_EQ(info.data.substr(36, 7), "\6sum.kq");
 }
 
+class PanelClientsOfAnyNumberOfMessages : public PanelClientsOfTheEngine, public testing::WithParamInterface<const char*> {
+protected:
+    PanelClientsOfAnyNumberOfMessages() : PanelClientsOfTheEngine(std::string("RemotePanel.QueueLimit=") + GetParam()) {}
+};
+
+TEST_P(PanelClientsOfAnyNumberOfMessages, GetTheirPanels)
+{
+    Load("sum.kq");
+    Show(Connect(), "sum.kq");
+}
+
+INSTANTIATE_TEST_SUITE_P(Limits, PanelClientsOfAnyNumberOfMessages, testing::Values("2147483647", "-1"));
+
 TEST_F(PanelClientsOfTheEngine, LeaveUnitsAsTheyWereWhenTheyDontGetThem)
 {
     Gexon* const unit = Load("doubles.kq");
