@@ -160,7 +160,7 @@ private:
     }
 
     const AutoLinkObjFlags m_marks{4, AutoLinkObjFlags::kTransient};  // taken together, because releasing flags searches all loaded objects
-    // m_closes marks the application's objects; m_stays those that other programs still use, and all that these need.
+    // m_closes marks the application's objects; m_stays those that stay for others, and all that these need.
     const LinkObjFlags m_closes = m_marks.Flag(0), m_stays = m_marks.Flag(1);
     const LinkObj* const m_top;  // may be deleted while Stop waits
     std::vector<LinkObjWatcher> m_objects;
