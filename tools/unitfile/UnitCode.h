@@ -254,7 +254,8 @@ static inline void KeepFormerText(const struct PanelText* text, void* value)
 }
 static unsigned char* TurnToStoreText(void);
 /* One clump at a time stores the panel's new value for all, or an earlier one could replace it. Until it is stored, each
-   other clump that needs the value uses a copy of its own. */
+   other clump that needs the value uses a copy of its own. But the unit's own hook gets each value only once, and may read
+   the input itself: while it runs, the input has its former value. */
 static inline void TakeNewestText(const struct PanelText* text, void** used)
 {
     enum { kIsBeingStored = 2 };
@@ -263,16 +264,17 @@ static inline void TakeNewestText(const struct PanelText* text, void** used)
     if (!*(volatile unsigned char*)isNew)
         return;
     const int isForAll = !__atomic_exchange_n(TurnToStoreText(), 1, __ATOMIC_ACQUIRE);
+    if (!isForAll && text->hookOrNone)
+        return;
     if (isForAll)
         __atomic_store_n(isNew, kIsBeingStored, __ATOMIC_SEQ_CST);
     if (!ReadDCOTransferData(gDataSpace, text->element, &handle, kTheNewest, 0, 0)) {  /* without memory for it, it remains new */
         if (text->hookOrNone)
             text->hookOrNone(gDataSpace, &handle);
+        __atomic_store_n(used, handle ? handle : (void*)kEmptyText, __ATOMIC_SEQ_CST);
         if (isForAll) {
             handle = __atomic_exchange_n((void**)UNIT_AT(text->value), handle, __ATOMIC_SEQ_CST);
             __atomic_compare_exchange_n(isNew, &stored, 0, 0, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);  /* unless the panel has set another */
-        } else {
-            __atomic_store_n(used, handle ? handle : (void*)kEmptyText, __ATOMIC_SEQ_CST);
         }
         KeepFormerText(text, handle);
     }
