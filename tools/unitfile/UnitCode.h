@@ -239,22 +239,28 @@ static inline int IsTextInUse(const struct PanelText* text, void* value)
     }
     return 0;
 }
-/* Keeps a former value until no clump uses it. Each value that was kept is taken out before this looks whether it is in use:
-   no clump can begin to use it then, and no other can free it. There are more places than values in use. */
+/* Keeps a former value until no clump uses it, and frees all others that are no longer used. Each value is taken out of its
+   place before this looks whether it is in use: no clump can begin to use it then, and no other can free it. There are more
+   places than values in use. */
 static inline void KeepFormerText(const struct PanelText* text, void* value)
 {
-    void** place = (void**)UNIT_AT(text->formers);
-    for (unsigned i = 0; value; i = i <= gDataSpace->clumpCount ? i + 1 : 0) {
-        value = __atomic_exchange_n(&place[i], value, __ATOMIC_SEQ_CST);
+    void **const first = (void**)UNIT_AT(text->formers), **const end = first + gDataSpace->clumpCount + 2, **place = first;
+    for (int isFirstRound = 1; value || isFirstRound;) {
         if (value && !IsTextInUse(text, value)) {
             FreeValue(text->type, &value, sizeof value);
-            return;
+            value = 0;
+        }
+        value = __atomic_exchange_n(place, value, __ATOMIC_SEQ_CST);
+        if (++place == end) {
+            place = first;
+            isFirstRound = 0;
         }
     }
 }
 static unsigned char* TurnToStoreText(void);
 /* One clump at a time stores the panel's new value for all, or an earlier one could replace it. Until it is stored, each
-   other clump that needs the value uses a copy of its own. */
+   other clump that needs the value uses a copy of its own. But only one clump at a time runs the unit's own hook, which may
+   read the input itself: meanwhile the input has its former value. */
 static inline void TakeNewestText(const struct PanelText* text, void** used)
 {
     enum { kIsBeingStored = 2 };
@@ -263,16 +269,17 @@ static inline void TakeNewestText(const struct PanelText* text, void** used)
     if (!*(volatile unsigned char*)isNew)
         return;
     const int isForAll = !__atomic_exchange_n(TurnToStoreText(), 1, __ATOMIC_ACQUIRE);
+    if (!isForAll && text->hookOrNone)
+        return;
     if (isForAll)
         __atomic_store_n(isNew, kIsBeingStored, __ATOMIC_SEQ_CST);
     if (!ReadDCOTransferData(gDataSpace, text->element, &handle, kTheNewest, 0, 0)) {  /* without memory for it, it remains new */
         if (text->hookOrNone)
             text->hookOrNone(gDataSpace, &handle);
+        __atomic_store_n(used, handle ? handle : (void*)kEmptyText, __ATOMIC_SEQ_CST);
         if (isForAll) {
             handle = __atomic_exchange_n((void**)UNIT_AT(text->value), handle, __ATOMIC_SEQ_CST);
             __atomic_compare_exchange_n(isNew, &stored, 0, 0, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);  /* unless the panel has set another */
-        } else {
-            __atomic_store_n(used, handle ? handle : (void*)kEmptyText, __ATOMIC_SEQ_CST);
         }
         KeepFormerText(text, handle);
     }

@@ -109,18 +109,18 @@ TEST_F(PanelClientsOfTheEngine, ShowAUnitAndOperateIt)
     EXPECT_EQ(Get(unit, 1), 10);
 }
 
-TEST_F(PanelClientsOfTheEngine, SetATextThatAllClumpsGetAtOnce)
+TEST_F(PanelClientsOfTheEngine, SetATextWhileAClumpTakesTheFormerOne)
 {
-    enum { kWord, kMeanwhile, kLast };
+    enum { kWord, kNext, kState, kLast, kBegun = 1, kTakesWord };
     Gexon* const unit = Load("overtakes.kq");
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "overtakes.kq");
     TakeControlAndRun(client, ref);
-    RunUntil([=] { return Get(unit, kMeanwhile) == 1; });
+    RunUntil([=] { return Get(unit, kState) == kBegun; });
     client.SayOf(ref, kFPSetControlValues, Word(1) + "a", {kWord, 5, 0});
-    RunUntil([=] { return Get(unit, kMeanwhile) > 1; });
-    EXPECT_EQ(Get(unit, kMeanwhile), 10 + 1);
+    RunUntil([=] { return Get(unit, kState) == kTakesWord; });
     client.SayOf(ref, kFPSetControlValues, Word(2) + "bb", {kWord, 6, 0});
+    client.SayOf(ref, kFPSetControlValues, Word(1) + "c", {kNext, 5, 0});
     RunUntil([=] { return !IsActive(unit); });
     EXPECT_EQ(Get(unit, kLast), 2) << "the first text has replaced the second";
 }
