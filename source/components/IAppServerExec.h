@@ -84,6 +84,6 @@ public:
     virtual KQRefCloseBatchManager* CreateKQRefCloseBatchManager(bool start) { return nullptr; }
     virtual MgErr KQRefCloseBatchManager_Finish(OrNull<KQRefCloseBatchManager*> batch) { return 0; }
     virtual MgErr KQRefCloseBatchManager_GetError(OrNull<KQRefCloseBatchManager*> batch) { return 0; }
-    virtual void KQRefCloseBatchManager_StripDyingKQPtrFromBatches(Gexon* unit) {}
+    virtual int32_t KQRefCloseBatchManager_StripDyingKQPtrFromBatches(Gexon* unit) { return 0; }
     virtual void DeleteKQRefCloseBatchManager(OrNull<KQRefCloseBatchManager*> batch) {}
 };

@@ -163,7 +163,7 @@ class AppServerExec final : public IAppServerExec {
     }
     MgErr KQRefCloseBatchManager_Finish(OrNull<KQRefCloseBatchManager*> batch) override { return batch ? batch->Finish(), kNoErr : kNoErr; }
     MgErr KQRefCloseBatchManager_GetError(OrNull<KQRefCloseBatchManager*> batch) override { return batch ? batch->GetError() : kMemErr; }
-    void KQRefCloseBatchManager_StripDyingKQPtrFromBatches(Gexon* unit) override { KQRefCloseBatchManager::StripDyingKQPtrFromBatches(unit); }
+    int32_t KQRefCloseBatchManager_StripDyingKQPtrFromBatches(Gexon* unit) override { return KQRefCloseBatchManager::StripDyingKQPtrFromBatches(unit); }
     void DeleteKQRefCloseBatchManager(OrNull<KQRefCloseBatchManager*> batch) override { delete batch; }
 };
 

@@ -24,6 +24,7 @@
 #include "units/interfaces/FPDCODataInterface.h"
 #include "units/instances/InstanceKQTable.h"
 #include "units/ServerKQID.h"
+#include <array>
 #include <atomic>
 #include <memory>
 
@@ -263,7 +264,8 @@ public:
     std::atomic<int32_t> m_remoteViewers = 0;
 
     KQExecutionInterface m_execution;
-    LinkIdentity m_startedBy;  // the program that has started the last run by a method; null if that was somebody else
+    // The unit that has started the last run by a method, and the program that was calling it then; null if that was somebody else.
+    std::array<LinkIdentity, 2> m_startedBy;
 
 private:
     void MoveTypesToContext();

@@ -188,7 +188,7 @@ void CloseOrPurgeKQProc(Gexon* unit, PurgeMode mode)
 
 bool ForgetClosings(Gexon* unit)
 {
-    const int32_t count = PurgeWork<CloseOrPurgeKQProc>(unit);
+    const int32_t count = PurgeWork<CloseOrPurgeKQProc>(unit) + Component<IAppServerExec>::Get().KQRefCloseBatchManager_StripDyingKQPtrFromBatches(unit);
     for (int32_t left = count; left > 0; left--)
         unit->SetPurgeability(true);
     return count;

@@ -2,6 +2,8 @@
 // is idle again.
 #include "components/IKQLinkerCallbacks.h"
 #include "core/DebugStream.h"
+#include "exec/calls/CallChain.h"
+#include "exec/dataspace/DataSpace.h"
 #include "units/CallerCalleeIter.h"
 #include "units/graph/KQToKQLinkRef.h"
 #include "units/KQDisposal.h"
@@ -100,11 +102,15 @@ static void ApplyToCallers(Gexon* unit, bool onlyStatic, Apply apply)
     editor.ResumeErrWinUpdates();
 }
 
+static LinkIdentity IdentityOf(OrNull<const Gexon*> program) { return program ? program->GetOriginal()->m_identity : LinkIdentity(); }
+
 // The note is taken here, because other runs may begin while this one gets ready.
 void NoteStarter(Gexon* unit)
 {
     const Gexon* const starter = std::exchange(gStarter, nullptr);
-    unit->m_startedBy = starter ? starter->GetOriginal()->m_identity : LinkIdentity();
+    DataSpace* const own = starter ? starter->m_execution.dataBlock : nullptr;
+    const DataSpace* const top = own ? FindTopLevelDataSpace(own, false, nullptr) : nullptr;
+    unit->m_startedBy = {IdentityOf(starter), IdentityOf(top ? top->Header()->unit : nullptr)};
 }
 
 void KQNotReservable(Gexon* unit)

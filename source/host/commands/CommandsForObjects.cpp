@@ -139,17 +139,28 @@ private:
     {
         return IsNeededByOthers(unit, m_closes) || (unit->m_linkObj == m_top ? IsHeld(unit) : !KQIsProbe(unit) && IsInUse(unit));
     }
-    // Returns whether the unit runs by itself, and no program that goes has started that. If it doesn't run, returns whether a client or viewer
-    // has opened it, and not the host.
+    // Returns whether the object is one that goes.
+    bool Goes(OrNull<const LinkObj*> object) const { return object && object->HasFlags(m_closes) && !object->HasFlags(m_stays); }
+    // Returns whether anybody has the unit open but the programs that go. They release it only after their end.
+    bool IsOpenForOthers(const Gexon* unit) const
+    {
+        return unit->m_remoteViewers || std::ranges::any_of(RefsOfKQ(unit), [this](uint32_t number) {
+            const KQRef* const ref = ResolveKQRef(number);
+            const auto isOpener = [this, ref](const LinkObjWatcher& each) { return Goes(each.Get()) && UnitOf(each.Get()) == ref->openedBy; };
+            return ref && !(ref->refFlags & kKQRefUncounted) && !(ref->openedBy && std::ranges::any_of(m_objects, isOpener));
+        });
+    }
+    // Returns whether the unit runs by itself, and no program that goes has started that. If it doesn't run, returns whether somebody else has
+    // opened it, and not the host.
     bool IsInUse(const Gexon* unit) const
     {
         std::vector<DataSpace*> runs = RunsOf({unit});
         std::erase_if(runs, [](const DataSpace* each) { return !RunsItself(each->Header()->unit); });
         if (runs.empty())
-            return !static_cast<DownLoadableLinkObj*>(unit->m_linkObj)->GetEjqChannel() && IsOpen(unit);
+            return !static_cast<DownLoadableLinkObj*>(unit->m_linkObj)->GetEjqChannel() && IsOpenForOthers(unit);
         return std::ranges::any_of(runs, [this](const DataSpace* each) {
-            const LinkObj* const starter = LinkObjFindByName(each->Header()->unit->m_startedBy, kAnyKQLinkObjType);
-            return !starter || !starter->HasFlags(m_closes) || starter->HasFlags(m_stays);
+            const auto goes = [this](const LinkIdentity& starter) { return Goes(LinkObjFindByName(starter, kAnyKQLinkObjType)); };
+            return std::ranges::none_of(each->Header()->unit->m_startedBy, goes);
         });
     }
     // The closed program itself may have to stay because a unit that stays refers back to it. Its run ends all the same.

@@ -109,6 +109,7 @@ struct KQRef {
     void* proxyArgument = nullptr;
     DataSpace* proxyCaller = nullptr;    // set while the reference is reserved for calls through a proxy caller
     int32_t classId = 0;
+    const Gexon* openedBy = nullptr;     // the program's unit; null for clients. It may have been deleted since
     // For calls that outside code makes of a unit on another machine; holds the proxy caller.
     std::shared_ptr<struct RemoteRecord> remoteRecord;
 };

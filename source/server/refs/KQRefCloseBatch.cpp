@@ -147,14 +147,14 @@ bool KQRefCloseBatchManager::CloseWasHandledByBatchInternal(Gexon* unit, bool no
     return true;
 }
 
-void KQRefCloseBatchManager::StripDyingKQPtrFromBatches(Gexon* unit)
+int32_t KQRefCloseBatchManager::StripDyingKQPtrFromBatches(Gexon* unit)
 {
     const ThMutexHolder holder(gmBatchGuard);
+    size_t count = 0;
     for (Batches* batches : {&gmCloseTheseBatchesPost, &gmCloseTheseBatchesNoPost, &gBatchesBeingPurged})
-        for (Batch& batch : *batches) {
-            std::erase(batch.prompts, unit);
-            std::erase(batch.noPrompts, unit);
-        }
+        for (Batch& batch : *batches)
+            count += std::erase(batch.prompts, unit) + std::erase(batch.noPrompts, unit);
+    return int32_t(count);
 }
 
 MgErr KQRefCloseBatchManager::Init() { return ThMutexCreate(&gmBatchGuard, "KQRefCloseBatchManager"); }

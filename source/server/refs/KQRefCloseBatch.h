@@ -22,7 +22,7 @@ public:
     // Offers a unit to the active manager. Returns false if the caller has to close the unit
     // itself. Set post if the unit runs and can't be purged now, and always for kOnlyUnconditional.
     static bool CloseWasHandledByBatchInternal(Gexon* unit, bool noPrompt, OfferedTo whom, bool post);
-    static void StripDyingKQPtrFromBatches(Gexon* unit);
+    static int32_t StripDyingKQPtrFromBatches(Gexon* unit);  // returns how many holds the caller has to release
 
     [[nodiscard]] static MgErr Init();
     static void Uninit();

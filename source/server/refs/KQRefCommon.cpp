@@ -81,6 +81,7 @@ static MgErr Open(Gexon* unit, const KQRefRequest& request, KqroFlags access, KQ
         CloseUnopened(unit);
         return err;
     }
+    ref->openedBy = request.caller ? request.caller->GetOriginal() : nullptr;
     if (options & kKQRefThisKQ)
         unit->m_clientRefs.own = ref->selfRef;
     const MgErr err = CodeOf([&] { return MakeReady(ref, unit, request); });

@@ -1,5 +1,6 @@
 // A development host closes a program, or a client has the engine unload what nobody uses. The programs of others go on.
 #include "engine/support/DeployingHosts.h"
+#include "exec/calls/CallChain.h"
 #include "server/posted/PostedRefs.h"
 #include "server/running/RunKQMethod.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
@@ -88,20 +89,48 @@ TEST_F(ClosedPrograms, StopOnlyWhatTheyHaveStarted)
     });
 }
 
+// Another program uses the unit that starts the worker for the closed one.
+TEST_F(ClosedPrograms, StopWhatAUnitHasStartedForThem)
+{
+    const std::string program = "leads.kq", other = "caller.kq", shared = kControl;
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {other, shared}));
+        EXPECT_TRUE(Download(host, {program, shared, kWorker}));
+        OnMainLoop([&] { Run(program); });
+        Until([&] { return FindTopLevelDataSpace(FindKQByName(shared)->m_execution.dataBlock, false, nullptr) != nullptr; });
+        OnMainLoop([&] { RunFrom(shared, kWorker); });
+        EXPECT_EQ(Close(host, program), kNoErr);
+        OnMainLoop([&] { EXPECT_FALSE(Runs(kWorker)); });
+        CleanUp(host);
+    });
+}
+
 // A client has started a program from the engine's disk, and left it running.
 TEST_F(ClosedPrograms, GoAlsoIfAClientHasStartedThem)
 {
-    Place(kControl.c_str());
+    const std::string foreman = "foreman.kq", worker = "worker.kq";  // it calls the worker, whose diagram refers back to it
+    const std::pair<std::string, std::string> cases[] = {{kControl, ""}, {worker, ""}, {foreman, worker}};  // the program, and what it has opened
+    for (const std::string& unit : {kControl, foreman, worker, std::string("sum.kq")})
+        Place(unit.c_str());
     Play([&] {
         Host host(PortForHosts());
-        OnMainLoop([&] {
-            const uint32_t ref = Open(kControl);
-            Run(kControl);
-            EXPECT_EQ(KQRefRelease(ref), kNoErr);
-        });
-        host.channels[kControl] = host.Attach(kControl, HostChannel(kControl)).channel;
-        EXPECT_EQ(Close(host, kControl), kNoErr);
-        OnMainLoop([&] { EXPECT_FALSE(FindKQByName(kControl)); });
+        for (const auto& [program, opened] : cases) {
+            OnMainLoop([&] {
+                const uint32_t ref = Open(program);
+                if (program != kControl)
+                    Set(FindKQByName(program), 0, INT32_MAX);
+                Run(program);
+                uint32_t own = 0;
+                if (!opened.empty()) {
+                    EXPECT_EQ(KQRefGetByPtr(FindKQByName(opened), &own, kKQRefTrusted, nullptr, FindKQByName(program)), kNoErr);
+                }
+                EXPECT_EQ(KQRefRelease(ref), kNoErr);
+            });
+            host.channels[program] = host.Attach(program, HostChannel(program)).channel;
+            EXPECT_EQ(Close(host, program), kNoErr) << program << opened;
+            OnMainLoop([&] { EXPECT_FALSE(FindKQByName(program)); });
+        }
     });
 }
 

@@ -1,0 +1,3 @@
+#include "leads.h"
+
+ResumePoint Main(struct QElement* element) { return IsStopped() ? RunIsDone() : Call_Forever(Main); }
