@@ -1,4 +1,6 @@
 #include "host/commands/ClosedUnits.h"
+#include "classes/api/UDClassAPILinkObj.h"
+#include "classes/library/UDClassLibrary.h"
 #include "components/IAppServerExec.h"
 #include "components/IRemotePanel.h"
 #include "components/IUDClass.h"
@@ -54,12 +56,18 @@ void LetGoOfHost(RTConnection* host, Gexon* unit)
     unit->m_flags5 &= ~kKQKeptForHost;
 }
 
-// Returns also those that call a class's member by dispatch.
+// Returns also those that call a class's member by dispatch, even if they only know a method that it overrides.
 static std::vector<Gexon*> CallersOf(const Gexon* unit)
 {
     std::vector<Gexon*> callers(unit->m_callers.begin(), unit->m_callers.end());
-    if (unit->IsClassMember())
-        Component<IUDClass>::Get().GetDispatchedCallers(UnitOf(unit->m_linkObj), &callers);
+    if (!unit->IsClassMember())
+        return callers;
+    Component<IUDClass>::Get().GetDispatchedCallers(UnitOf(unit->m_linkObj), &callers);
+    for (UDClassAPILinkObj* const api : static_cast<UDClassLibrary*>(unit->m_library)->APIs().All())
+        if (api->GetKQ() == unit)
+            for (LinkObj* const caller : CollectDynamicCallers(api))
+                if (Gexon* const above = UnitOf(caller))
+                    callers.push_back(above);
     return callers;
 }
 

@@ -387,23 +387,26 @@ TEST_F(ChangedHostFamilies, LeaveClientsTheirMethods)
     });
 }
 
-// Two programs call a method, and that calls an ordinary unit, which a client has opened. The host closes one of the programs.
+// Two programs call a method. That method, or one that overrides it, calls an ordinary unit, which a client has opened. The host closes one of the
+// programs.
 TEST_F(ChangedHostFamilies, KeepWhatTheyCallForOtherPrograms)
 {
     const std::string unit = "scale.kq", second = "second.kq";
-    Version version = Make({{"Shape", {.methods = {{"area", {.unit = "scale"}}}}}});
-    Play([&] {
-        Host host(PortForHosts());
-        DeployAndRun(host, version);
-        std::ranges::replace(version.names, kAsks, second);
-        m_otherFiles[second] = version.files[kAsks];
-        EXPECT_TRUE(Download(host, version.names));
-        EXPECT_EQ(m_error, kNoErr);
-        uint32_t ref = 0;
-        OnMainLoop([&] { EXPECT_EQ(KQRefGetByName(kLocalAppRef, QualifiedName(unit), {.options = kKQRefTrusted}, &ref), kNoErr); });
-        host.Tell(kOpCloseApp, "", HostChannel(kAsks), host.channels[kAsks]);
-        EXPECT_EQ(host.HearUntil(kOpCloseAppAck).error, kNoErr);
-        OnMainLoop([&] { EXPECT_EQ(KQRefRelease(ref), kNoErr); });
-        CleanUp(host);
-    });
+    const Family called = {{"Shape", {.methods = {{"area", {.unit = "scale"}}}}}};
+    const Family overriding = {{"Shape", {.methods = {{"area", {}}}}}, {"Circle", {.parent = "Shape", .methods = {{"area", {.unit = "scale"}}}}}};
+    for (Version version : {Make(called), Make(overriding)})
+        Play([&] {
+            Host host(PortForHosts());
+            DeployAndRun(host, version);
+            std::ranges::replace(version.names, kAsks, second);
+            m_otherFiles[second] = version.files[kAsks];
+            EXPECT_TRUE(Download(host, version.names));
+            EXPECT_EQ(m_error, kNoErr);
+            uint32_t ref = 0;
+            OnMainLoop([&] { EXPECT_EQ(KQRefGetByName(kLocalAppRef, QualifiedName(unit), {.options = kKQRefTrusted}, &ref), kNoErr); });
+            host.Tell(kOpCloseApp, "", HostChannel(kAsks), host.channels[kAsks]);
+            EXPECT_EQ(host.HearUntil(kOpCloseAppAck).error, kNoErr);
+            OnMainLoop([&] { EXPECT_EQ(KQRefRelease(ref), kNoErr) << version.family.size(); });
+            CleanUp(host);
+        });
 }
