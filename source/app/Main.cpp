@@ -39,11 +39,16 @@ static void Stop(const char* why)
     QuitBecause(why);
 }
 
+// True once the main loop can be stopped by a signal. Before that the engine has nothing to stop: it only waits for its folder.
+static std::atomic<bool> gCanStop = false;
+
 // Handles signals that ask the engine to end. The first signal stops the program units and then the engine; a
 // second one ends the process at once, without waiting for units that don't end. SIGHUP never counts as the
 // second: a closing terminal sends it more than once.
 static void Interrupted(int signal)
 {
+    if (!gCanStop)
+        std::_Exit(0);
     static std::atomic_flag asked;  // two signals can reach two threads at once
     if (signal != SIGHUP && asked.test_and_set())
         std::_Exit(128 + signal);
@@ -51,8 +56,6 @@ static void Interrupted(int signal)
                                                                                       "it received SIGHUP, as from a terminal that closes");
 }
 
-// True once the main loop can be stopped by a signal.
-static std::atomic<bool> gCanStop = false;
 static void EndUnread()
 {
     if (!gCanStop)
@@ -120,14 +123,14 @@ static int Run(int argc, char** argv)
     std::setvbuf(stdout, nullptr, _IOLBF, 0);  // a reader behind a pipe also gets each line at once
     if (argc > 2 && argv[2] == std::string_view("ends-unread"))
         WhenReaderGoes(EndUnread);
-    if (!WaitForTheFolder())
-        return 1;
-    (void)MainLoop_Default::Inst();  // made now, because a signal handler must not create it
-    (void)GetBGAppTask();
     std::signal(SIGINT, Interrupted);
     std::signal(SIGTERM, Interrupted);
     if (std::signal(SIGHUP, Interrupted) == SIG_IGN)
         std::signal(SIGHUP, SIG_IGN);  // started with SIGHUP ignored (as nohup does): the engine outlives its terminal
+    if (!WaitForTheFolder())
+        return 1;
+    (void)MainLoop_Default::Inst();  // made now, because a signal handler must not create it
+    (void)GetBGAppTask();
     gCanStop = true;
     DescribeCrashes(DescribeCrash);
     SetProcessEnd(EndAtOnce);

@@ -103,6 +103,8 @@ MgErr CfgGetPaths(TokenName name, std::vector<PathRef>* paths)
         std::string text;
         if (const MgErr err = CfgGetDefault(kCfgStdString, name, &text))
             return err;
+        for (size_t blank; (blank = text.find(" ;")) != std::string::npos;)
+            text.erase(blank, 1);
         PathVec items;
         if (const MgErr err = ParsePaths(text, &items)) {
             DBG_REPORT(kDWarn, "Config token " << name.Text().c_str() << " is no list of paths.");

@@ -71,18 +71,19 @@ int32_t PassAMoment()
     return std::max(1, int32_t(tickGet() - begin));
 }
 
-// Waits until there is no progress for a second, or up to two on a busy machine, where readers are slow too.
+// Waits until there is no progress for a second, or up to two on a busy machine, where readers are slow too. Looks at least once.
 template <class Look> void WaitWhileItGoesOn(int32_t* milliseconds, Look look)
 {
     constexpr int32_t kPatience = 2000, kOfEachLook = 2;
-    for (int32_t idle = 0; idle < kPatience && *milliseconds > 0;) {
+    int32_t idle = 0;
+    do {
         const Progress progress = look();
         if (progress == Progress::kDone)
             return;
         const int32_t passed = PassAMoment();
         idle = progress == Progress::kSome ? 0 : idle + std::max(passed, kOfEachLook);
         *milliseconds -= passed;
-    }
+    } while (idle < kPatience && *milliseconds > 0);
 }
 
 // Value of m_writer while text is passed from one thread to another.

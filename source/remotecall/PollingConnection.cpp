@@ -8,6 +8,8 @@
 PollingConnection::PollingConnection(const NCAddr& peer)
     : MessageConnection(peer), pingDelay(GetSetting("server.tcp.pingDelay")), pingTimeout(GetSetting("server.tcp.pingTimeout")), m_lastActivity(MilliSecs())
 {
+    if (pingDelay == 0)
+        pingDelay = 1;  // with 0 the timer would start again in the same turn of the main loop, for ever
 }
 
 PollingConnection::~PollingConnection()

@@ -202,3 +202,12 @@ TEST(StreamQueue, WaitsAtTheEndForWhoReadsSlowly)
         heard = HeardAtTheEnd(kLines, line);
     EXPECT_GE(heard, awaited) << "lines were lost when the process ended";
 }
+
+// A signal can interrupt the thread without which the kept text isn't written. The handler's wait for that takes all its time.
+TEST(StreamQueue, WritesWhatAHandlerSaysAlsoWhenItsTimeIsOver)
+{
+    PipeQueue pipe;
+    pipe.queue.WriteFromHandler("stopping\n", 0);
+    pipe.Write("the end", TextKind::kMustBeRead);
+    EXPECT_EQ(pipe.ReadTo("the end"), (std::vector<std::string>{"stopping", "the end"}));
+}

@@ -63,7 +63,7 @@ public:
     StartedProcess& operator=(const StartedProcess&) = delete;
 
 protected:
-    // If isGroup is true, all processes that the program starts are killed with it.
+    // If isGroup is true, all processes that the program starts are killed with it. They have no terminal, even if the tests have one.
     explicit StartedProcess(std::vector<const char*> arguments, bool isGroup = false) : m_isGroup(isGroup)
     {
         arguments.push_back(nullptr);
@@ -96,7 +96,7 @@ private:
         m_pid = fork();
         if (m_pid == 0) {
             if (m_isGroup)
-                setpgid(0, 0);
+                setsid();
             dup2(output, STDOUT_FILENO);
             dup2(output, STDERR_FILENO);
             execvp(arguments[0], const_cast<char* const*>(arguments));

@@ -18,7 +18,8 @@
 //                                            people see "Off" and "Very fast"
 //   quantity Speed DBL km/h                  numbers with a unit of measurement. The code gets them in base units, here m/s
 //   fixed  Gain signed 16 4                  fixed-point numbers of 16 bits, 4 of them before the point. If the line ends with "overflow",
-//                                            each number also tells whether it was cut to fit
+//                                            each number also tells whether it was cut to fit. AddValue and TakeValue don't know them:
+//                                            copy "gain / 4096.0" to a kept DBL, with 4096 for 12 bits behind the point
 //   session Image images.out image_names     references to sessions of that library, of which panels get copies. Its function
 //                                            image_names(index, &text) tells which of its functions copies a session, and the like
 //
@@ -34,7 +35,8 @@
 //   subroutine               runs at once on the caller's thread, which does nothing else until the unit has ended. A subroutine has one
 //                            clump, never waits, and calls only other subroutines
 //   priority critical        priority of the unit's clumps: background, normal (the default), high, highest or critical. A critical clump
-//                            can wait for a moment with RealWait(gElement->runner, moment, MilliSecs(), 0); it keeps its thread meanwhile
+//                            can keep its thread while it waits for a moment:
+//                            return RealWait(gElement->runner, due, MilliSecs(), 0) ? Next : WaitFor(0, due - MilliSecs(), Next);
 //   system 2                 the group of threads that runs the unit, from 0, the main thread, to 5. The default is the caller's group
 //   option shown closed      the unit's panel opens when the unit is called, and closes after the call. Other options:
 //                            "suspended": each call waits until a user lets it continue

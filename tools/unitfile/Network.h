@@ -2,7 +2,7 @@
    from other machines. Doors and connections are kept values of type U32: "keep door U32", "keep caller U32".
 
    Functions that may wait take a limit in milliseconds, or kForEver, and the function with which the clump
-   continues. That function must check IsStopped() first, and then NetworkError(). Only one clump at a time
+   continues. That function must ask NetworkError() first, and then IsStopped(). Only one clump at a time
    can wait at a door, read from a connection, or write to it. */
 #pragma once
 #include "unitfile/Files.h"

@@ -176,7 +176,7 @@ static inline int CopyValueAs(int type, const void* from, void* to, int size)
 }
 
 /* ResizeArray(&numbers, 5); gives a kept array five elements, and ResizeArray(&table, 2, 5) two rows of five. New
-   elements are 0 or empty. Returns 0, or an error code if there is no memory. */
+   elements are 0 or empty. An array without elements isn't null then. Returns 0, or an error code if there is no memory. */
 #define ResizeArray(array, ...)                                                                                            \
     ({                                                                                                                     \
         const int sizes_[] = {__VA_ARGS__}, *place_ = sizes_;                                                              \
@@ -186,9 +186,9 @@ static inline int CopyValueAs(int type, const void* from, void* to, int size)
     })
 static inline int ResizeArrayAs(void* array, int dimensions, int firstItem, int itemSize, int itemType, const int** sizes)
 {
-    if (itemType == kHasNoHandles)
-        return FlatArrayResize(itemSize, firstItem, dimensions, array, sizes);
-    return ArrayResizeDSTM(gDataSpace->typeMap, itemType, dimensions, array, sizes);
+    const int error = itemType == kHasNoHandles ? FlatArrayResize(itemSize, firstItem, dimensions, array, sizes)
+                                                : ArrayResizeDSTM(gDataSpace->typeMap, itemType, dimensions, array, sizes);
+    return error || *(void**)array ? error : FlatHandleResize(itemSize, firstItem, array, 0, 1);
 }
 
 enum { kTheNewest = 2, kEvenUnwatched = 3 };
@@ -239,34 +239,52 @@ static inline int IsTextInUse(const struct PanelText* text, void* value)
     }
     return 0;
 }
-/* Stores a former value in a free place, and frees the value that was there. It always finds one, because
-   there are more places than values in use. */
+/* Keeps a former value until no clump uses it, and frees all others that are no longer used. Each value is taken out of its
+   place before this looks whether it is in use: no clump can begin to use it then, and no other can free it. There are more
+   places than values in use. */
 static inline void KeepFormerText(const struct PanelText* text, void* value)
 {
-    void** place = (void**)UNIT_AT(text->formers);
-    for (unsigned i = 0;; i = i <= gDataSpace->clumpCount ? i + 1 : 0) {
-        void* former = LoadPointer(&place[i]);
-        if ((former && IsTextInUse(text, former)) || !__atomic_compare_exchange_n(&place[i], &former, value, 0, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST))
-            continue;
-        FreeValue(text->type, &former, sizeof former);
-        return;
+    void **const first = (void**)UNIT_AT(text->formers), **const end = first + gDataSpace->clumpCount + 2, **place = first;
+    for (int isFirstRound = 1; value || isFirstRound;) {
+        if (value && !IsTextInUse(text, value)) {
+            FreeValue(text->type, &value, sizeof value);
+            value = 0;
+        }
+        value = __atomic_exchange_n(place, value, __ATOMIC_SEQ_CST);
+        if (++place == end) {
+            place = first;
+            isFirstRound = 0;
+        }
     }
 }
-static inline void TakeNewestText(const struct PanelText* text)
+static unsigned char* TurnToStoreText(void);
+/* One clump at a time stores the panel's new value for all, or an earlier one could replace it. Until it is stored, each
+   other clump that needs the value uses a copy of its own. But only one clump at a time runs the unit's own hook, which may
+   read the input itself: meanwhile the input has its former value. */
+static inline void TakeNewestText(const struct PanelText* text, void** used)
 {
-    unsigned char* isNew = &((struct FPDCOStatus*)UNIT_AT(text->status))->changedOnPanel;
+    enum { kIsBeingStored = 2 };
+    unsigned char *isNew = &((struct FPDCOStatus*)UNIT_AT(text->status))->changedOnPanel, stored = kIsBeingStored;
     void* handle = 0;
-    if (!*(volatile unsigned char*)isNew || !__atomic_exchange_n(isNew, 0, __ATOMIC_ACQ_REL))
+    if (!*(volatile unsigned char*)isNew)
         return;
-    if (ReadDCOTransferData(gDataSpace, text->element, &handle, kTheNewest, 0, 0)) {
-        *isNew = 1;  /* there was no memory for it; try again later */
+    const int isForAll = !__atomic_exchange_n(TurnToStoreText(), 1, __ATOMIC_ACQUIRE);
+    if (!isForAll && text->hookOrNone)
         return;
-    }
-    if (text->hookOrNone)
-        text->hookOrNone(gDataSpace, &handle);
-    handle = __atomic_exchange_n((void**)UNIT_AT(text->value), handle, __ATOMIC_SEQ_CST);
-    if (handle)
+    if (isForAll)
+        __atomic_store_n(isNew, kIsBeingStored, __ATOMIC_SEQ_CST);
+    if (!ReadDCOTransferData(gDataSpace, text->element, &handle, kTheNewest, 0, 0)) {  /* without memory for it, it remains new */
+        if (text->hookOrNone)
+            text->hookOrNone(gDataSpace, &handle);
+        __atomic_store_n(used, handle ? handle : (void*)kEmptyText, __ATOMIC_SEQ_CST);
+        if (isForAll) {
+            handle = __atomic_exchange_n((void**)UNIT_AT(text->value), handle, __ATOMIC_SEQ_CST);
+            __atomic_compare_exchange_n(isNew, &stored, 0, 0, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);  /* unless the panel has set another */
+        }
         KeepFormerText(text, handle);
+    }
+    if (isForAll)
+        __atomic_store_n(TurnToStoreText(), 0, __ATOMIC_RELEASE);
 }
 static inline void BeginUseOfTexts(void)
 {
@@ -284,8 +302,9 @@ static inline void* TextFromPanel(const struct PanelText* text)
         return *value;  /* the unit's caller gave this value */
     if (gElement->resumePoint != (void*)IsInFunction)
         BeginUseOfTexts();
+    if (!*used)
+        TakeNewestText(text, used);
     if (!*used) {
-        TakeNewestText(text);
         do
             __atomic_store_n(used, LoadPointer(value), __ATOMIC_SEQ_CST);
         while (LoadPointer(value) != *used);

@@ -1,4 +1,4 @@
-# Functions that compile-code gives to check-formats, check-returns and check-values. They take the lines of a file in turn.
+# Functions that compile-code gives to explain-errors, check-formats, check-returns and check-values. They take the lines of a file in turn.
 
 # Lines that "#if 0" leaves out are empty, and so are those behind the "#else" of an "#if 1".
 function WithoutComments(line) {

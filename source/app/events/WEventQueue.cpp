@@ -17,6 +17,17 @@ struct Entry : WQEvent {
     uint32_t number;
 };
 using Entries = std::list<Entry>;
+
+// Releases the lock for a scope and takes it again at its end, also after an exception.
+class Unlocked {
+public:
+    explicit Unlocked(ThMutex mutex) : m_mutex(mutex) { ThMutexRelease(mutex); }
+    ~Unlocked() { ThMutexAcquire(m_mutex); }
+    Unlocked(const Unlocked&) = delete;
+
+private:
+    ThMutex m_mutex;
+};
 }  // namespace
 
 static std::unique_ptr<Entries> gWEventQ;
@@ -182,12 +193,14 @@ void WSetEventFilterProc(OrNull<WEventFilterProc> filter)
 
 static bool HeldByFilter(const WQEvent& entry) { return gEventFilterProc && gEventFilterProc(&entry); }
 
-static bool HeldByItsPoster(const WEvent& event)
+// Asks the poster without the queue's lock, since it may take others, under which other threads post.
+static bool HeldByItsPoster(const WEvent& queued)
 {
-    if (event.what != kWEventProc || !event.call.hold)
+    if (queued.what != kWEventProc || !queued.call.hold)
         return false;
-    void* const* args = event.call.args;
-    return event.call.hold(args[0], args[1], args[2], args[3]) != 0;
+    const auto call = queued.call;  // another thread may purge the event meanwhile
+    Unlocked others(gWEventQRights);
+    return call.hold(call.args[0], call.args[1], call.args[2], call.args[3]) != 0;
 }
 
 // Entry numbers wrap around, so only their difference is compared.
@@ -208,7 +221,10 @@ int32_t WGetEventPostedUpTo(uint32_t lastNumber, WEvent* event, bool* more)
     if (!gWEventQ || gPurgingEvents > 0)
         return 0;
     for (auto entry = gWEventQ->begin(); entry != gWEventQ->end() && IsUpTo(lastNumber, *entry);) {
-        if (HeldByFilter(*entry) || HeldByItsPoster(entry->event)) {
+        const bool isHeld = HeldByFilter(*entry) || HeldByItsPoster(entry->event);
+        if (gPurgingEvents > 0)
+            return 0;  // another thread has begun a purge while the poster was asked
+        if (isHeld) {
             ++entry;
             continue;
         }
@@ -239,17 +255,6 @@ int32_t WCountReadyEvents()
 }
 
 namespace {
-
-// Releases the lock for a scope and takes it again at its end, also after an exception.
-class Unlocked {
-public:
-    explicit Unlocked(ThMutex mutex) : m_mutex(mutex) { ThMutexRelease(mutex); }
-    ~Unlocked() { ThMutexAcquire(m_mutex); }
-    Unlocked(const Unlocked&) = delete;
-
-private:
-    ThMutex m_mutex;
-};
 
 class PurgeScope {
 public:

@@ -33,8 +33,8 @@ MgErr WPostProcEvent(WProc proc, bool unique, LoopKind loopKind, int32_t nesting
 MgErr WPostQuitEvent();
 }
 
-// The event filter, and hold procedures of events, are called with the queue locked and must not post. They
-// return non-zero to hold an event back for now.
+// The event filter is called with the queue locked and must not post. Hold procedures of events are called without
+// a lock; a purge by another thread doesn't wait for them. Both return non-zero to hold an event back for now.
 using WEventFilterProc = int32_t (*)(const WQEvent* entry);
 extern "C" {
 void WSetEventFilterProc(OrNull<WEventFilterProc> filter);

@@ -1,7 +1,7 @@
 #include "app/interfaces/SmallExports.h"
 #include "core/ByteOrder.h"
+#include "core/HRTime.h"
 #include "net/NetErrors.h"
-#include <chrono>
 
 int32_t GetALong(const void* from) { return int32_t(ReadBE32(from)); }
 int32_t SetALong(void* to, int32_t value)
@@ -44,8 +44,10 @@ void ProgrammaticFindHiliteResult(...) {}
 
 int32_t GetHiResRelativeSeconds(double* seconds)
 {
-    *seconds = std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch()).count();
-    return 0;
+    _HRTime now;
+    const int32_t result = HRTimeGetNow(&now);
+    *seconds = HRTimeToSeconds(&now);
+    return result;
 }
 
 static void Refuse(OrNull<MgErr*> err)

@@ -24,7 +24,7 @@ static constexpr const char* kTextSettings[] = {
     "AliasFilePath", "AutoLaunchApps", "AutoLaunchKQs", "DebugDlgSkipList", "DebugLogSkipList", "DWarnLogPath", "FailureReportAddress", "JQRTStartUpFolder",
     "JQTargets", "libdir", "maxKQSizeForMemoryUncompress", "QUORMEXRTDir", "RTDownloadErrorList", "RTTarget.KQPath", "RTTarget.StartupKQs",
     "skipSCCFolders", "statusLogPath", "WebServer.ConfigFilePath",
-    "indicatorConstantsEnabled", "RTMutexOptTableHeightLog2", "RTMutexOptTableWidthLog2",
+    "CDIntervalTicks", "indicatorConstantsEnabled", "RTMutexOptTableHeightLog2", "RTMutexOptTableWidthLog2",
 };
 
 static std::string LowerCase(std::string text)

@@ -43,9 +43,11 @@ void NoteLockTaken(uint8_t lockClass)
     if (lockClass && std::find(gHeld.classes, end, lockClass) == end)
         for (const uint8_t* outer = gHeld.classes; outer != end; outer++) {
             gWasTakenUnder[lockClass][*outer] = true;
-            if (gWasTakenUnder[*outer][lockClass])
+            if (gWasTakenUnder[*outer][lockClass]) {
+                SetDbgOutputHandler(nullptr);  // a test that catches reports would go on
                 DBG_REPORT(kDAbort, "Lock \"" << gNames[lockClass] << "\" is taken while \"" << gNames[*outer]
                                               << "\" is held, and elsewhere the other way round");
+            }
         }
     NoteLockHeld(lockClass);
 }

@@ -1,6 +1,5 @@
 #include "exec/calls/CallChain.h"
 #include "context/IKQExecutionState.h"
-#include "core/threads/ThMutex.h"
 #include "exec/calls/Turns.h"
 #include "exec/dataspace/DataSpace.h"
 
@@ -9,7 +8,6 @@ static const QElement* CallerOf(const DSHeader* header) { return __atomic_load_n
 DataSpace* FindTopLevelDataSpace(DataSpace* dataSpace, bool stopAtRetrying, OrNull<bool*> keepsHeldUnitsInOut)
 {
     DSHeader* header = dataSpace->Header();
-    const ThMutexHolder holder(header->entry.rights);
     // Without a caller the call has just ended, and the rest of the chain no longer belongs to it.
     const QElement* caller = CallerOf(header);
     if (!caller)

@@ -31,7 +31,7 @@ private:
     QElement* TakeQueued();
     void Enter(QElement* clump);
     [[gnu::noinline]] void SwitchObserved(QElement* clump);
-    bool HasEvents();
+    bool HasOtherWork();
     void EndSlice(QElement*& clump);
     void PutBack(QElement*& clump);
     void Requeue(QElement* clump);
@@ -46,6 +46,7 @@ private:
     const int32_t m_keptReady;
     int32_t m_token = -1;   // identifies the clump's suspension to observers
     int32_t m_hurried = 0;  // number of clumps that overtook others of equal priority in the queue
+    bool m_hasSlice = CDMgrGetRegister() != 0;  // whether the start-up thread's clumps have been given time in this loop
 };
 
 }  // namespace
@@ -190,15 +191,16 @@ void ThreadLoop::Enter(QElement* clump)
     m_runner->inCode = m_runner->resetAware ? kInCodeAwareOfReset : kInCode;
 }
 
-// Returns whether the start-up thread has events to handle. It checks only now and then.
-bool ThreadLoop::HasEvents()
+// Returns whether the start-up thread has other work to do: events wait, or its clumps have had their time. Clients,
+// hosts and signals need this thread also without an event. It checks only now and then.
+bool ThreadLoop::HasOtherWork()
 {
     if (!m_runner->OnUISystem() || CDMgrGetRegister() != 0)
         return false;
     if (Component<IJQManager>::Get().WEventAvail())
         return true;
     CDMgrSetRegister(GetExecSlice());
-    return false;
+    return std::exchange(m_hasSlice, true);
 }
 
 // Puts the start-up thread's clump back into the queue. The thread may next wait for this very clump, and no other
@@ -221,7 +223,7 @@ void ThreadLoop::Requeue(QElement* clump)
 
 void ThreadLoop::EndSlice(QElement*& clump)
 {
-    const bool hasToPump = m_wait && (!m_runner->slice || HasEvents());  // a slice ends only if other clumps of the system wait
+    const bool hasToPump = m_wait && (!m_runner->slice || HasOtherWork());  // a slice ends only if other clumps of the system wait
     if (!hasToPump)
         return;
     PutBack(clump);
@@ -277,7 +279,7 @@ QElement* ThreadLoop::Continue(OrNull<void*> resumePoint)
         TellObservers(&IExecutionObserver::SuspendExecutionAndSync, m_runner, clump);
     else
         m_runner->subroutineCaller = nullptr;  // a subroutine may wait for the main thread at its end
-    const bool leave = !m_wait && HasEvents();
+    const bool leave = !m_wait && HasOtherWork();
     EndSlice(clump);
     FireOccurrences(clump);
     if (leave || !m_runner->alive) {

@@ -17,7 +17,7 @@ extern "C" CondSchedResult CondSchedClmp(QElement* clump, int32_t systemClass, B
 
 // Runs clumps on the calling thread, to which the context must belong. If `wait` is set, returns when
 // the context is no longer alive or its synchronous clump has finished. Otherwise returns when no
-// clump is ready, or when the start-up thread has events to handle.
+// clump is ready, or when the start-up thread has events to handle or has run clumps for long enough.
 int32_t ExecThreadLoop(EContext* runner, bool wait);
 
 QElement* QEFromIdx(DSHeader* dataSpace, uint32_t clumpIndex);  // null if the data space has no clump of this number

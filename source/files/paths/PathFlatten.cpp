@@ -69,14 +69,10 @@ uint32_t FFlattenPath(OrNull<ConstPath> path, OrNull<void*> destination)
     return FlattenPathToOutputBuf(path, destination ? &output : nullptr, GetNonSwappingEndianizer());
 }
 
-// Returns the next bytes. The size comes from the record, which may be damaged, so it is compared with what
-// the buffer has left: some buffers would allocate that much first.
 static const uint8_t* Take(InputBuf* input, uint32_t size, OrNull<const char*> detail)
 {
     if (input->Has(size)) [[likely]]
         return input->BytesAhead::Take(size);
-    if (size > input->GetSize() - input->GetBytesRead())
-        ThrowPathError(kCorruptErr, detail);
     MgErr err = kNoErr;
     const uint8_t* data = input->GetDataPointer(size, err);
     if (err)

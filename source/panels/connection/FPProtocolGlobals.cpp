@@ -23,7 +23,7 @@ static uint32_t NumberOrDefault(SettingId id)
 void ProtocolGlobals::Init()
 {
     stallLimit = NumberOrDefault("RemotePanel.StallLimit");
-    queueLimit = int32_t(NumberOrDefault("RemotePanel.QueueLimit"));
+    queueLimit = int32_t(std::min(NumberOrDefault("RemotePanel.QueueLimit"), 1'000'000u));  // connections add to it
     netLoadInterval = NumberOrDefault("RemotePanel.NetLoadInterval");
     netLoadItems = NumberOrDefault("RemotePanel.NetLoadItems");
 }

@@ -9,7 +9,7 @@
 static MgErr BaseFolder(PathRef* folder)
 {
     *folder = PathRef(PathRef::kAbsolute);
-    if (!CfgGetDefault(kCfgPath, "RTTarget.KQPath", folder))
+    if (!CfgGetDefault(kCfgPath, "RTTarget.KQPath", folder) && FIsAbsPath(folder))
         return kNoErr;
     if (PathRef application(PathRef::kAbsolute); CfgGetDefault(kCfgPath, CfgToken(kApplicationPathSetting), &application))
         return Component<IPaths>::Get().FGetSpecialDir(25, folder);

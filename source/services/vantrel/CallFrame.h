@@ -30,8 +30,8 @@ template <class Work> MgErr CallVantrel(const Work& work)
     return err ? err : unloadErr;
 }
 
-// What happens to the file's buffer after a call. The buffer can record the call's result, so that a later close commits
-// nothing after an error.
+// What happens to the file's buffer after a call. The buffer can record the call's result, so that an advanced file's
+// close drops what failed.
 enum class FileBuffer {
     kStays,
     kKeepsResult,  // records the result

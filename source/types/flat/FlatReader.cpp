@@ -293,9 +293,10 @@ void TDIterUnflattenVisitor::Read(TDWFixedPoint& td)
     td.SetContainerWidth(64);
     const uint16_t wordLength = m_fields.U16();
     const int32_t integerWordLength = int32_t(m_fields.U32());
+    if (integerWordLength != int16_t(integerWordLength))
+        return Check(kCorruptErr);
     const double min = m_fields.F64(), max = m_fields.F64(), delta = m_fields.F64();
-    const FXP format(wordLength, integerWordLength, td.IsSigned());
-    td.SetEncodingFromDoubles(format.WordLength(), format.IntegerWordLength(), min, max, delta);
+    td.SetEncodingFromDoubles(wordLength, integerWordLength, min, max, delta);
     td.SetRangeForm(1);
 }
 

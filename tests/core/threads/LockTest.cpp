@@ -104,12 +104,8 @@ TEST(Lock, IsFoundOutWhenTakenInBothOrders)
         outer.unlock();
     }
     EXPECT_EQ(lines.Take().size(), 0u);
-    {
-        const std::lock_guard first(inner);
-        const std::lock_guard second(outer);
-    }
-    EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{
-                                {kDAbort, "Lock \"LockTest outer\" is taken while \"LockTest inner\" is held, and elsewhere the other way round"}}));
+    const std::lock_guard first(inner);
+    EXPECT_DEATH(outer.lock(), "Lock \"LockTest outer\" is taken while \"LockTest inner\" is held, and elsewhere the other way round");
 }
 
 TEST(Lock, ConditionsTellOfEveryChange)

@@ -63,9 +63,9 @@ TEST(ThMutex, IsFoundOutWhenTakenInBothOrders)
     }
     EXPECT_EQ(lines.Take().size(), 0u);
     {
-        ThMutexHolder first(unnamed), second(inner), third(outer);
+        ThMutexHolder first(unnamed), second(inner);
+        EXPECT_DEATH(ThMutexAcquire(outer), "Lock \"outer\" is taken while \"inner\" is held, and elsewhere the other way round");
     }
-    EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDAbort, "Lock \"outer\" is taken while \"inner\" is held, and elsewhere the other way round"}}));
     for (ThMutex mutex : {outer, inner, unnamed})
         ThMutexDestroy(mutex);
 }

@@ -320,6 +320,10 @@ TEST(UnitCode, IsExplained)
          "int HasRoom(void) { return 1; }\ndouble ReadValue(int channel) { return channel; }\nvoid StartRun(void)\n{\n#if 1  /* the new way */\n    number = 1;\n#else\n    text = other;\n#endif\n}\n", nullptr, true},
         {"#include \"mine.h\"\n#define BEGIN {\n#define END }\n#define MOVE_LINE \\\n    best.name = (*lines)->items[0]; \\\n    (*lines)->items[0] = 0\nvoid f(void)\nBEGIN\n    MOVE_LINE;\n    text = other;\n    other = 0;\nEND\n",
          nullptr, true},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    retrun RunIsDone();\n}\n", ":4:5: error: unknown type name 'retrun'"},
+        {"#include \"mine.h\"\nint f(void)\n{\n    if (number)\n        number = 0;\n    }\n    NewOccurrence();\n    number = 1;\n    return 0;\n}\n", ":7: this stands outside of all functions. Above it, a } is too many or a { is missing"},
+        {"#include \"mine.h\"\nstruct Pair { int low, };\n", ":2:24: error: expected identifier or '(' before '}' token"},
+        {"#include \"mine.h\"\nvoid f(struct LStr*** words) { Print(\"%s\", words[0][0]->str); }\n", ":2: Print needs %H and the String itself"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\n/* int number, or\n %zu */ void f(long long a) { Print(\"%-5.1f%% int number %lld\", number * .5, a); } // Print(\"%n\")\n", nullptr, true},
     };
     const TempRoot root;
@@ -347,6 +351,14 @@ TEST(UnitCode, IsExplained)
         EXPECT_NE(said.find(c.reason ? source + c.reason : ""), std::string::npos) << c.code << said;
         EXPECT_LE(std::count(said.begin(), said.end(), '\n'), c.reason ? 5 : 0) << c.code << said;
     }
+
+    // The unit's own headers can have the same mistakes.
+    std::ofstream(folder + "/next.h") << "static ResumePoint Last(struct QElement* element) { return RunIsDone(); }\n"
+                                              "static ResumePoint Next(struct QElement* element)\n{\n    Last(element);\n    return RunIsDone();\n}\n";
+    std::ofstream(source) << "#include \"mine.h\"\n#include \"next.h\"\nResumePoint Main(struct QElement* element) { return Next(element); }\n";
+    HostCommand included(compile);
+    EXPECT_NE(included.EndByItself(), 0);
+    EXPECT_NE(included.Seen().find("next.h:4:5: error: \"return\" is missing before 'Last'\n"), std::string::npos) << included.Seen();
 
     // Headers of the C library declare functions that the engine lacks.
     std::ofstream(source) << "#include <string.h>\n#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    number = strlen(\"a\");\n"

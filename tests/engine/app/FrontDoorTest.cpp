@@ -62,6 +62,16 @@ protected:
         return std::string(std::istreambuf_iterator<char>(in), {});
     }
 
+    // Runs the command, whose program crashes, where core files are allowed.
+    static void CrashesWithoutACoreFile(const fs::path& folder, const std::string& command)
+    {
+        HostCommand engine("cd '" + folder.string() + "' && ulimit -S -c $(ulimit -H -c) && exec " + command + " < /dev/null");
+        EXPECT_EQ(engine.EndByItself(), -1) << engine.Seen();
+        HostCommand left("find '" + folder.string() + "' -name '*core*'");
+        EXPECT_EQ(left.EndByItself(), 0);
+        EXPECT_EQ(left.Seen(), "");
+    }
+
     TempRoot m_root;
     const fs::path m_checkout = m_root.HostPath() / "checkout";
 };
@@ -124,6 +134,32 @@ TEST_F(FrontDoor, RunKeepsNoHalfOfAFileOnAFullDisk)
     HostCommand left("find '" + disk.string() + "' -name '*new*'");
     EXPECT_EQ(left.EndByItself(), 0);
     EXPECT_EQ(left.Seen(), "");
+}
+
+TEST_F(FrontDoor, RunLeavesNoCoreFileAfterACrash)
+{
+    TakeRun("crashes");
+    Put("build/run/crashes/c/crash.txt", "writes");
+    CrashesWithoutACoreFile(m_checkout, "./run crashes");
+}
+
+// The build would be broken for all programs, and remain so.
+TEST_F(FrontDoor, RunRefusesNamesThatTheBuildCannotHave)
+{
+    TakeRun("pump-2.0");
+    const fs::path links = m_checkout / "build/programs";
+    for (const char* const program : {"pump #2", "a|b", "pump \"2\"", "C#/pump;2", "C\\/pump", "[2]/pump", "${x}/pump", "a\nb/pump"}) {
+        Put((std::string(program) + "/" + fs::path(program).filename().string() + ".unit").c_str(), "");
+        HostCommand run("cd '" + m_checkout.string() + "' && ./run '" + program + "'");
+        EXPECT_EQ(run.EndByItself(), 2) << run.Seen();
+        EXPECT_NE(run.Seen().find("can't be built"), std::string::npos) << run.Seen();
+        EXPECT_FALSE(fs::exists(links)) << program;
+    }
+    Put("C# <a> $(1)/pump-2.0/pump-2.0.unit", "");
+    EXPECT_NE(RunOnce("C# <a> $(1)/pump-2.0").find("runs until Ctrl-C"), std::string::npos) << "a folder may have such a name";
+    Put("C# <a> $(1)/pump-2.0/valve #2.unit", "");
+    EXPECT_NE(RunOnce("C# <a> $(1)/pump-2.0").find("can't be built"), std::string::npos) << "another unit of the program";
+    EXPECT_TRUE(fs::is_empty(links)) << "a name that was given later would also break the build";
 }
 
 TEST_F(FrontDoor, RandomProgramsThatFailCanBeRepeated)
@@ -215,6 +251,9 @@ protected:
         Install();
     }
     const std::string m_enter = geteuid() ? "unshare --map-root-user --pid --fork " : "unshare --pid --fork ";
+    // Sends the engine signals once there is a file "go". The last one ends it.
+    const std::string m_startAndSignal = "exec " + m_enter + "sh -c \"(until [ -e '" + m_checkout.string() + "/go' ]; do sleep 0.1; done; " +
+                                         "for each in QUIT USR1 TERM; do kill -\\$each 1; done) & exec " + m_start + " < /dev/null\"";
 };
 
 TEST_F(InstallationInAContainer, EndsAfterACrash)
@@ -229,11 +268,21 @@ TEST_F(InstallationInAContainer, EndsAfterACrash)
 TEST_F(InstallationInAContainer, GoesOnAfterSignalsThatItDoesNotKnow)
 {
     StartsHello();
-    HostCommand engine("exec " + m_enter + "sh -c \"(until [ -e '" + m_checkout.string() + "/go' ]; do sleep 0.1; done; for each in QUIT USR1 TERM; do kill -\\$each 1; done) & exec " +
-                       m_start + " < /dev/null\"");
+    HostCommand engine(m_startAndSignal);
     EXPECT_TRUE(engine.WaitFor("hello from unit 42")) << engine.Seen();
     Put("go", "");
     EXPECT_EQ(engine.EndByItself(), 0) << engine.Seen();
+}
+
+TEST_F(InstallationInAContainer, CanBeEndedWhileItWaitsForAnotherEngine)
+{
+    HostCommand first("exec " + m_start + " < /dev/null");
+    EXPECT_TRUE(first.WaitFor("Log: ")) << first.Seen();
+    HostCommand second(m_startAndSignal);
+    EXPECT_TRUE(second.WaitFor("Another engine uses")) << second.Seen();
+    Put("go", "");
+    EXPECT_EQ(second.EndByItself(), 0) << second.Seen();
+    EXPECT_EQ(first.End(SIGTERM), 0) << first.Seen();
 }
 
 TEST_F(Installation, LeavesNoCoreFileAfterACrash)
@@ -241,11 +290,7 @@ TEST_F(Installation, LeavesNoCoreFileAfterACrash)
     Install();
     Starts("crashes");
     std::ofstream(m_disk / "c/crash.txt") << "writes";
-    HostCommand engine("cd '" + m_disk.string() + "' && ulimit -S -c $(ulimit -H -c) && exec " + m_start + " < /dev/null");
-    EXPECT_EQ(engine.EndByItself(), -1) << engine.Seen();
-    HostCommand left("find '" + m_disk.string() + "' -name '*core*'");
-    EXPECT_EQ(left.EndByItself(), 0);
-    EXPECT_EQ(left.Seen(), "");
+    CrashesWithoutACoreFile(m_disk, m_start);
 }
 
 TEST_F(Installation, IsUpgradedAndGoesBack)
@@ -342,31 +387,44 @@ TEST_F(Installation, AsksWhoMayNotWriteThereForAFolder)
 }
 
 // Root's files would remain, and the engine's own user couldn't change them any more. A service may run as root there.
-TEST_F(Installation, IsNotStartedByRootByHandInTheFolderOfAnotherUser)
+TEST_F(Installation, RunsAsTheOwnerOfItsFolderIfRootStartsItByHand)
 {
     if (geteuid())
         GTEST_SKIP() << "only root can give a folder to another user";
     Install();
     StartsHello();
-    ASSERT_EQ(chown((m_disk / "c").c_str(), 65534, 65534), 0);
-    Start("hello from unit 42");
-    HostCommand byHand("script -qec \"" + m_start + "\" /dev/null < /dev/null");
-    EXPECT_EQ(byHand.EndByItself(), 1);
-    const size_t commands = byHand.Seen().find("sudo chown");
-    ASSERT_NE(commands, std::string::npos) << byHand.Seen();
-
     fs::permissions(m_root.HostPath(), fs::perms::others_exec | fs::perms::others_read, fs::perm_options::add);
-    PutScript("bin/sudo", "[ $1 = -u ] || exec \"$@\"\nshift 2\nexec setpriv --reuid=65534 --regid=65534 --clear-groups \"$@\"\n");
-    HostCommand asTold("PATH='" + m_checkout.string() + "/bin':$PATH; " + byHand.Seen().substr(commands, byHand.Seen().find('\r') - commands));
-    EXPECT_TRUE(asTold.WaitFor("hello from unit 42")) << asTold.Seen();
-    if (!HostCommand("command -v pgrep").EndByItself()) {  // a container may lack it
-        HostCommand beside("exec " + m_start + " < /dev/null");  // would take over when that one ends
-        EXPECT_EQ(beside.EndByItself(), 1) << beside.Seen();
+    ASSERT_EQ(chown((m_disk / "c").c_str(), 65534, 65534), 0);
+    const auto filesOfRoot = [this] {
+        HostCommand find("find '" + m_disk.string() + "' -user root");
+        EXPECT_EQ(find.EndByItself(), 0);
+        return find.Seen();
+    };
+    Start("hello from unit 42");
+    EXPECT_NE(filesOfRoot(), "") << "a service keeps its rights";
+
+    const std::string onTerminal = "script -qec \"echo \\$\\$; exec " + m_start;
+    HostCommand refused(onTerminal + "\" /dev/null < /dev/null");
+    EXPECT_EQ(refused.EndByItself(), 1);
+    const size_t command = refused.Seen().find("sudo chown");
+    ASSERT_NE(command, std::string::npos) << refused.Seen();
+    PutScript("bin/sudo", "exec \"$@\"\n");
+    HostCommand asTold("PATH='" + m_checkout.string() + "/bin':$PATH; " + refused.Seen().substr(command, refused.Seen().find('\r', command) - command));
+    EXPECT_EQ(asTold.EndByItself(), 0) << asTold.Seen();
+
+    for (const char* const input : {"", " < /dev/null"}) {
+        HostCommand byHand(onTerminal + input + "\" /dev/null < /dev/null");
+        ASSERT_TRUE(byHand.WaitFor("\n"));
+        const pid_t engine = std::stoi(byHand.Seen());
+        ASSERT_TRUE(byHand.WaitFor("hello from unit 42")) << byHand.Seen();
+        HostCommand beside("exec '" + m_installed.string() + "/start' '" + m_disk.string() + "/' < /dev/null");  // would take over when that one ends
+        EXPECT_TRUE(beside.WaitFor("the engine runs as that user")) << beside.Seen();
+        EXPECT_TRUE(beside.WaitFor("Another engine")) << beside.Seen();
+        (void)beside.End(SIGTERM);
+        kill(engine, SIGTERM);
+        EXPECT_EQ(byHand.EndByItself(), 0) << byHand.Seen();
     }
-    HostCommand ofRoot("find '" + m_disk.string() + "' -user root");
-    EXPECT_EQ(ofRoot.EndByItself(), 0);
-    EXPECT_EQ(ofRoot.Seen(), "") << "programs can't save there";
-    kill(-asTold.Id(), SIGTERM);
+    EXPECT_EQ(filesOfRoot(), "") << "programs can't save there";
 }
 
 // An interrupted copy leaves an empty file, with which every machine might deploy programs. A file that only lacks that setting is meant so.

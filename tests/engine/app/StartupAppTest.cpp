@@ -98,6 +98,18 @@ TEST_F(StartupApp, IsStoppedWithTheEngine)
     EXPECT_EQ(StartAndEnd().find("are not disposed"), std::string::npos);
 }
 
+// With ParallelExecutions=0 the main thread runs all programs. The engine has no other work here: if the usual port for hosts were taken, it
+// would try again each second.
+TEST_F(StartupApp, IsStoppedWithTheEngineAlsoOnTheMainThread)
+{
+    CopyUnit("endless.kq");
+    CopyUnit("hello.kq");
+    PutPrefs("[jqrt]\ndebugging=True\nParallelExecutions=0\nRT_FPProtocol.Port=0\nRTTarget.StartupKQs=/c/endless.kq;/c/hello.kq\n");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("hello.kq has ended")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
+}
+
 TEST_F(StartupApp, CannotKeepTheEngineFromEnding)
 {
     CopyUnit("stubborn.kq");
@@ -128,7 +140,7 @@ TEST_F(StartupApp, TheEndOfTheEngineReachesAllPrograms)
 TEST_F(StartupApp, OtherUnitsStartWithoutOne)
 {
     CopyUnit("hello.kq");
-    PutPrefs("[jqrt]\ndebugging=True\nRTTarget.StartupKQs=hello.kq; /c/missing.kq; /c/hello.kq;\n");
+    PutPrefs("[jqrt]\ndebugging=True\nRTTarget.StartupKQs=hello.kq; /c/missing.kq ; /c/hello.kq;\n");
     Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
     EXPECT_TRUE(engine.WaitFor("has a bad path type")) << engine.Seen();
     EXPECT_TRUE(engine.WaitFor("/c/missing.kq: there is no such file")) << engine.Seen();

@@ -5,8 +5,10 @@
 #include "components/IJQMain.h"
 #include "core/memory/AllocTracker.h"
 #include "core/memory/LettingGo.h"
+#include "core/threads/Lock.h"
 #include "support/DebugLines.h"
 #include "support/Sequences.h"
+#include <semaphore>
 #include <thread>
 
 namespace {
@@ -133,6 +135,47 @@ TEST_F(WEventQueue, KeepsWhatIsHeldBack)
     EXPECT_EQ(TakeAll(), std::vector<int32_t>{202});
     WSetEventFilterProc(nullptr);
     EXPECT_EQ(TakeAll(), std::vector<int32_t>{201});
+}
+
+// A poster may need a lock under which other threads post.
+TEST_F(WEventQueue, AsksPostersWithoutItsLock)
+{
+    static Lock<"poster"> lock;
+    const WHoldProc hold = [](void*, void*, void*, void*) {
+        const std::lock_guard asked(lock);
+        return 0;
+    };
+    gCalled.clear();
+    {
+        const std::lock_guard posts(lock);
+        WPostProcEvent(Record, false, 0, 0, Arg(1), nullptr, nullptr, nullptr, hold);
+    }
+    EXPECT_TRUE(WIsEventReady());
+    WDispatchQueuedEvents();
+    EXPECT_EQ(gCalled, std::vector<uintptr_t>{1});
+}
+
+// The purge goes on with the entry at which it was.
+TEST_F(WEventQueue, GivesNothingIfAPurgeBeginsWhileAPosterIsAsked)
+{
+    static std::binary_semaphore hasBegun(0), mayEnd(0);
+    std::thread purges;
+    const WHoldProc hold = [](void* thread, void*, void*, void*) {
+        const WEventPredicate isUnwanted = [](const WEvent*, void*) {
+            hasBegun.release();
+            mayEnd.acquire();
+            return 0;
+        };
+        *static_cast<std::thread*>(thread) = std::thread([=] { EXPECT_EQ(WPurgeEvents(isUnwanted, nullptr), 0); });
+        hasBegun.acquire();
+        return 0;
+    };
+    WPostProcEvent(Record, false, 0, 0, &purges, nullptr, nullptr, nullptr, hold);
+    WEvent event;
+    EXPECT_FALSE(WGetNextEvent(&event));
+    mayEnd.release();
+    purges.join();
+    EXPECT_EQ(WPurgePostedProcEvents(Record, &purges), 1);
 }
 
 TEST_F(WEventQueue, PurgesWhileOthersPost)

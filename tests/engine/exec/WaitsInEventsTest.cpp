@@ -360,7 +360,7 @@ TEST_F(WaitsInEvents, ForSuchCodeThatTakesLong)
     RemoveUnit(asks);
 }
 
-// The turns of that program on the main thread last until something else happens.
+// The turns of that program on the main thread last until an event waits, or until it has had its time.
 TEST_F(WaitsInEvents, ForSuchCodeBesideAProgramOfItsOwn)
 {
     Gexon* const endless = Load("endless.kq");

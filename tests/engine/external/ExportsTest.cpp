@@ -1,5 +1,6 @@
 // The engine must have all functions that external code calls by name, whether or not the engine itself calls them.
 #include "app/interfaces/SmallExports.h"
+#include "support/HeldClock.h"
 #include "support/Places.h"
 #include <algorithm>
 #include <elf.h>
@@ -154,6 +155,16 @@ TEST(Exports, AnswerForWhatOnlyAScreenShows)
 {
     ExpectExports({"OpenSubWindow", "ControlHelpWindow", "GetHelpWindowStatus", "ControlOnlineHelp", "ProgRetrieveRun", "SceneGraphProcessUpdateQueue",
                    "EIOGetLocalConfigLinkRefCount"});
+}
+
+TEST(Exports, MeasureTimeByTheTargetsClock)
+{
+    const HeldClock clock;
+    double before = 0, after = 0;
+    EXPECT_EQ(GetHiResRelativeSeconds(&before), 0);
+    AdvanceClock(1500);
+    EXPECT_EQ(GetHiResRelativeSeconds(&after), 0);
+    EXPECT_NEAR(after - before, 1.5, 1e-6);
 }
 
 TEST(Exports, WriteNumbersAtAnyAddress)

@@ -125,6 +125,11 @@ protected:
     }
 };
 
+// The setting for the folder of deployed units names none.
+struct DeploymentsWithoutAFolder : Deployments {
+    DeploymentsWithoutAFolder() : Deployments("RTTarget.KQPath=app\n") {}
+};
+
 // The engine has started a program from its own disk.
 class DeploymentsOverAProgram : public Deployments {
 protected:
@@ -170,6 +175,16 @@ TEST_F(Deployments, HaveTheirEndInTheLog)
     const std::string lines = Lines();
     for (const std::string& end : {"has deployed " + kProgram, kProgram + " has ended", std::string("could not deploy hello.kq")})
         EXPECT_NE(lines.find(end), std::string::npos) << end << lines;
+}
+
+TEST_F(DeploymentsWithoutAFolder, RunLikeOthers)
+{
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, kWhole));
+        ASSERT_EQ(m_error, kNoErr);
+        ExpectItRuns(host);
+    });
 }
 
 TEST_F(Deployments, AreTakenOnceTheyAreMended)

@@ -109,6 +109,22 @@ TEST_F(PanelClientsOfTheEngine, ShowAUnitAndOperateIt)
     EXPECT_EQ(Get(unit, 1), 10);
 }
 
+TEST_F(PanelClientsOfTheEngine, SetATextWhileAClumpTakesTheFormerOne)
+{
+    enum { kWord, kNext, kState, kLast, kBegun = 1, kTakesWord };
+    Gexon* const unit = Load("overtakes.kq");
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "overtakes.kq");
+    TakeControlAndRun(client, ref);
+    RunUntil([=] { return Get(unit, kState) == kBegun; });
+    client.SayOf(ref, kFPSetControlValues, Word(1) + "a", {kWord, 5, 0});
+    RunUntil([=] { return Get(unit, kState) == kTakesWord; });
+    client.SayOf(ref, kFPSetControlValues, Word(2) + "bb", {kWord, 6, 0});
+    client.SayOf(ref, kFPSetControlValues, Word(1) + "c", {kNext, 5, 0});
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(Get(unit, kLast), 2) << "the first text has replaced the second";
+}
+
 TEST_F(PanelClientsOfTheEngine, HaveAReentrantUnitEachForHimself)
 {
     Gexon* const unit = Load("tally.kq");
@@ -590,6 +606,19 @@ TEST_F(PanelClientsOfTheEngine, GetLargePanels)
     EXPECT_EQ(info.data.size(), 304u);
     EXPECT_EQ(info.data.substr(36, 7), "\6sum.kq");
 }
+
+class PanelClientsOfAnyNumberOfMessages : public PanelClientsOfTheEngine, public testing::WithParamInterface<const char*> {
+protected:
+    PanelClientsOfAnyNumberOfMessages() : PanelClientsOfTheEngine(std::string("RemotePanel.QueueLimit=") + GetParam()) {}
+};
+
+TEST_P(PanelClientsOfAnyNumberOfMessages, GetTheirPanels)
+{
+    Load("sum.kq");
+    Show(Connect(), "sum.kq");
+}
+
+INSTANTIATE_TEST_SUITE_P(Limits, PanelClientsOfAnyNumberOfMessages, testing::Values("2147483647", "-1"));
 
 TEST_F(PanelClientsOfTheEngine, LeaveUnitsAsTheyWereWhenTheyDontGetThem)
 {

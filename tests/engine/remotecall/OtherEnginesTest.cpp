@@ -250,6 +250,19 @@ TEST_F(ClientsWithoutPings, StopWhatWaitsForASilentEngine)
     RemoveUnit(unit);
 }
 
+struct ClientsThatPingAtOnce : OtherEngines {
+    ClientsThatPingAtOnce() : OtherEngines("server.tcp.pingDelay=0\n") {}
+};
+
+TEST_F(ClientsThatPingAtOnce, AlsoDoTheirWork)
+{
+    const TimeLimit limit;
+    OtherEngine other{"sum.kq"};
+    Gexon* const unit = LoadElsewhere(other.Port(), "/c/sum.kq");
+    ExpectGoodRun(unit);
+    RemoveUnit(unit);
+}
+
 struct ImpatientClients : OtherEngines {
     ImpatientClients() : OtherEngines("server.tcp.pingDelay=100\nserver.tcp.pingTimeout=6000\n") {}
 };

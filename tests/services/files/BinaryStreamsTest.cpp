@@ -4,6 +4,7 @@
 #include "types/core/variants/TDJQVariant.h"
 #include "types/kinds/containers/DataCopy.h"
 #include "types/kinds/containers/TDArray.h"
+#include "types/kinds/texts/TDPath.h"
 #include <algorithm>
 #include <array>
 #include <random>
@@ -13,10 +14,10 @@ static TDR Pair() { return TDRCluster(TDWCluster("pair") << TDWInt16("a") << TDW
 
 class BinaryStreamsTest : public FilesFixture {
 protected:
-    enum { kString, kStrings, kInt16, kInt16s, kInt16Grid, kTwoSizes, kPair, kPairs, kBools, kInt32, kFlags };
+    enum { kString, kStrings, kInt16, kInt16s, kInt16Grid, kTwoSizes, kPair, kPairs, kBools, kInt32, kFlags, kPath };
     SomeMap m_map{GetStringTD(), TDRArray(1, GetStringTD()), GetiW(),  TDRArray(1, GetiW()), TDRArray(2, GetiW()),
                   TDRCluster(TDWCluster("") << TDWInt32("") << TDWInt32("")), Pair(), TDRArray(1, Pair()), TDRArray(1, GetBoolTD()), GetiL(),
-                  TDRArray(1, TDRCluster(TDWCluster("") << TDWBoolean("a") << TDWBoolean("b")))};
+                  TDRArray(1, TDRCluster(TDWCluster("") << TDWBoolean("a") << TDWBoolean("b"))), GetPathTD()};
 
     // Writes the datum to a file, and returns the file's bytes.
     std::string Write(int32_t type, const char* digits, int32_t flags = 0, int32_t order = 0)
@@ -72,6 +73,9 @@ TEST_F(BinaryStreamsTest, ReadsSingleData)
     EXPECT_EQ(Read("0001 0000", kPair), "4: " + Compact("0000 00000000"));
     EXPECT_EQ(Read("00000002 61", kString), "4: " + Compact("00000000"));
     EXPECT_EQ(Read("7FFFFFFF 61", kString), "4: " + Compact("00000000"));
+    EXPECT_EQ(Read("", kPath).substr(0, 3), "4: ");
+    EXPECT_EQ(Read("50544830 00000006 0000 0001 01", kPath).substr(0, 3), "4: ");
+    EXPECT_EQ(Read("50544830 7FFFFFFF 0000 0001 01 61", kPath).substr(0, 3), "4: ");
     EXPECT_EQ(Read("FFFFFFFF 61", kString), "116: " + Compact("00000000"));
     EXPECT_NE(Read("7FFFFFFF 00000001 61", kStrings).find(": 00000000"), std::string::npos);
 }

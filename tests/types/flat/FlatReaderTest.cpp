@@ -60,6 +60,7 @@ INSTANTIATE_TEST_SUITE_P(Records, FlatReaderRefuses, testing::Values(
     RefusedCase{"PartOfNoSize", "000A 0050 0001 0000 0003", ""},
     RefusedCase{"LongerPart", "000A 0050 0001 0006 0003", ""},
     RefusedCase{"MissingPart", "000A 0050 0002 0004 0003", ""},
+    RefusedCase{"FixedPointFarFromItsPoint", "0024 005F 0351 0010 80000000 C020000000000000 401FFFC000000000 3F30000000000000", ""},
     RefusedCase{"TypeBlockOfNothing", "0004 0061", ""},
     RefusedCase{"VoidBlockOfNothing", "0004 0062", ""},
     RefusedCase{"RepeatedBlockOfNothing", "0006 0064 0004", ""},

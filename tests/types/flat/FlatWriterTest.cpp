@@ -151,18 +151,18 @@ TEST(FlatWriterRefuses, SharedPartsThatGrowWithoutEnd)
 }
 
 namespace {
-TDR FixedPoint()
+TDR FixedPoint(int32_t wordLength)
 {
     TDWFixedPoint td;
-    td.SetEncoding(1, 16, 4, 0);
+    td.SetEncoding(1, wordLength, 4, 0);
     return TDR(td);
 }
 
 // Returns one type of each kind that the reader makes without a context, except for those in the records above.
 std::vector<TDR> OtherKinds()
 {
-    std::vector<TDR> kinds = {GetiB(), GetiW(), GetiQ(), GetuB(), GetuW(), GetuL(), GetuQ(), GetfS(), GetfX(), GetcS(), GetcD(), GetcX(), FixedPoint(),
-                              GetBoolTD(), TDRBooleanU16("a"), GetPathTD(), GetPictTD(), TDRCStr("a"), TDRPStr("a"), GetSubStringTD(),
+    std::vector<TDR> kinds = {GetiB(), GetiW(), GetiQ(), GetuB(), GetuW(), GetuL(), GetuQ(), GetfS(), GetfX(), GetcS(), GetcD(), GetcX(), FixedPoint(16),
+                              FixedPoint(64), GetBoolTD(), TDRBooleanU16("a"), GetPathTD(), GetPictTD(), TDRCStr("a"), TDRPStr("a"), GetSubStringTD(),
                               TDR(TDWBlock(5, "a")), TDR(TDWAlignedBlock(5, 4, "a")), TDR(TDWTypeBlock(GetiL(), "a")),
                               TDR(TDWVoidBlock(GetiL(), "a")), TDR(TDWRepeatedBlock(5, GetiL(), "a")), TDR(TDWOleVariant()), TDR(TDWIDispatch()),
                               TDR(TDWIUnknown()), TDR(TDRPolyKQ(5)), GetPtrToTD()};

@@ -77,9 +77,8 @@ void TDFixedPointImp::SetEncoding(bool isSigned, int32_t wordLength, int32_t int
 
 void TDFixedPointImp::SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double step)
 {
-    m_wl = uint16_t(wordLength);
-    m_iwl = integerWordLength;
-    SetRange(FXP::InitFromFloat64(min), FXP::InitFromFloat64(max), FXP::InitFromFloat64(step));
+    SetFormat(FXP(wordLength, integerWordLength, IsSigned()));
+    SetRange(std::max(FXP::InitFromFloat64(min), m_min), std::min(FXP::InitFromFloat64(max), m_max), FXP::InitFromFloat64(step));
 }
 
 // Limits the lengths of a format to those that the target can compute with.

@@ -81,6 +81,7 @@ public:
     // `exact` makes both ends multiples of the delta. `quantize` rounds the ends to values of the format and makes
     // the delta its step.
     bool SetRangeAndDelta(FXP min, FXP max, FXP positiveDelta, OrNull<const ICompilerTargetInfo*> target, bool tighten, bool exact, bool quantize);
+    // Keeps the range within the format: the highest 64-bit number lies outside when it is a double.
     void SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double step);
 
     bool IncludesOverflowStatus() const { return m_flags & kOverflowStatus; }

@@ -154,6 +154,16 @@ static void KeepTheBest(void)
     CHECK(heard.height == 9 && IsText(heard.name, "Monday"));
 }
 
+/* An array without elements also has its sizes. */
+static void EmptyArrays(void)
+{
+    for (int before = 0; before < 3; before += 2) {
+        CHECK(!ResizeArray(&table, before, before) && !ResizeArray(&table, 0, 0) && table && !(*table)->size[0] && !(*table)->size[1]);
+        CHECK(!ResizeArray(&readings, before) && !ResizeArray(&readings, 0) && readings && !(*readings)->size[0]);
+    }
+    CHECK(!ResizeArray(&readings, 1) && (*readings)->size[0] == 1 && !(*readings)->items[0].name);
+}
+
 /* From a queue that is gone, and into one that was never made. */
 static ResumePoint NothingWent(struct QElement* element)
 {
@@ -171,6 +181,7 @@ static ResumePoint End(struct QElement* element)
 {
     CHECK(level == 21.5);
     KeepTheBest();
+    EmptyArrays();
     WriteNumbers();
     TakeColumns();
     TakeTheLastColumn();
