@@ -256,6 +256,22 @@ TEST_F(LinkedPrograms, GetTheirOwnAnswersFromOneFunction)
     RemoveUnit(program);
 }
 
+TEST_F(LinkedPrograms, PassATextThatAnotherReplacesMeanwhile)
+{
+    enum { kWord, kState, kHeard, kIsInLibrary = 1 };
+    std::filesystem::copy_file(TEST_MODULES "/rig.out", RootFolder() + "/c/rig.out");
+    Gexon* const program = Load("dictates.kq");
+    ASSERT_FALSE(program->IsBad()) << Lines();
+    const AutoDSHandle<LStrHandle> first(NewLStrFromStdString("old")), next(NewLStrFromStdString("new"));
+    Set(program, kWord, first.Get());
+    ASSERT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
+    RunUntil([=] { return Get(program, kState) == kIsInLibrary; });
+    Set(program, kWord, next.Get());
+    RunUntil([=] { return !IsActive(program); });
+    EXPECT_EQ(Get(program, kHeard), 'o') << Lines();
+    RemoveUnit(program);
+}
+
 TEST_F(LinkedPrograms, HaveSharedVariablesOfTheirOwn)
 {
     Gexon *const first = Load("stores.kq"), *const second = Load("stores.kq", "stores2.kq");

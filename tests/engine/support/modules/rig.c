@@ -37,6 +37,15 @@ int rig_ask(int number)
         sched_yield();
     return number;
 }
+/* Tells the caller by the first stage that it has the text, and reads its first letter in the second. */
+struct Text { int length; char letters[]; };
+int rig_hear(struct Text** text, int* stage)
+{
+    __atomic_store_n(stage, 1, __ATOMIC_SEQ_CST);
+    while (__atomic_load_n(stage, __ATOMIC_SEQ_CST) < 2)
+        usleep(1000);
+    return (*text)->letters[0];
+}
 int rig_wait(void)
 {
     seen->isWaiting = 1;
