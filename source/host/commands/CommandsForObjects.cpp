@@ -146,8 +146,7 @@ private:
     {
         return unit->m_remoteViewers || std::ranges::any_of(RefsOfKQ(unit), [this](uint32_t number) {
             const KQRef* const ref = ResolveKQRef(number);
-            const auto isOpener = [this, ref](const LinkObjWatcher& each) { return Goes(each.Get()) && UnitOf(each.Get()) == ref->openedBy; };
-            return ref && !(ref->refFlags & kKQRefUncounted) && !(ref->openedBy && std::ranges::any_of(m_objects, isOpener));
+            return ref && !(ref->refFlags & kKQRefUncounted) && !Goes(LinkObjFindByName(ref->openedBy, kAnyKQLinkObjType));
         });
     }
     // Returns whether the unit runs by itself, and no program that goes has started that. If it doesn't run, returns whether somebody else has

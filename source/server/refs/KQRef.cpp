@@ -91,7 +91,8 @@ MgErr NewKQRefObj(Gexon* unit, uint32_t appRef, KqroFlags kqroFlags, KQRefOption
 
 bool DeleteKQRefObj(KQRef* ref)
 {
-    const std::shared_ptr<RemoteRecord> record = std::move(ref->remoteRecord);  // deleted after the lock is released
+    const std::shared_ptr<RemoteRecord> record = std::move(ref->remoteRecord);  // deleted after the lock is released, as is the next one
+    const LinkIdentity openedBy = std::move(ref->openedBy);
     const ThMutexHolder holder(gKQRefMutex);
     ref->gate->End();
     gKQRefJar.DisposeCookie(ref->selfRef);

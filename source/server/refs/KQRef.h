@@ -11,6 +11,7 @@
 #pragma once
 #include "core/Flags.h"
 #include "core/threads/ThMutex.h"
+#include "linker/graph/LinkIdentity.h"
 #include "platform/OutsideApi.h"
 #include "server/AppRefCore.h"
 #include <atomic>
@@ -109,7 +110,7 @@ struct KQRef {
     void* proxyArgument = nullptr;
     DataSpace* proxyCaller = nullptr;    // set while the reference is reserved for calls through a proxy caller
     int32_t classId = 0;
-    const Gexon* openedBy = nullptr;     // the program's unit; null for clients. It may have been deleted since
+    LinkIdentity openedBy;               // the program's unit, which may have been deleted since; null for clients
     // For calls that outside code makes of a unit on another machine; holds the proxy caller.
     std::shared_ptr<struct RemoteRecord> remoteRecord;
 };

@@ -81,7 +81,8 @@ static MgErr Open(Gexon* unit, const KQRefRequest& request, KqroFlags access, KQ
         CloseUnopened(unit);
         return err;
     }
-    ref->openedBy = request.caller ? request.caller->GetOriginal() : nullptr;
+    if (request.caller && request.client.StillWaits())  // otherwise it may have been deleted while the unit was loaded
+        ref->openedBy = request.caller->GetOriginal()->m_identity;
     if (options & kKQRefThisKQ)
         unit->m_clientRefs.own = ref->selfRef;
     const MgErr err = CodeOf([&] { return MakeReady(ref, unit, request); });

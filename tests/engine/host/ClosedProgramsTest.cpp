@@ -134,6 +134,30 @@ TEST_F(ClosedPrograms, GoAlsoIfAClientHasStartedThem)
     });
 }
 
+// A unit has opened the worker for a program that goes on, and was unloaded. The closed program may now be at its address.
+TEST_F(ClosedPrograms, LeaveWhatAFormerUnitHasOpened)
+{
+    const std::string opener = "caller.kq";
+    for (const std::string& unit : {kDisplay, kControl, kWorker, opener})
+        Place(unit.c_str());
+    Play([&] {
+        Host host(PortForHosts());
+        OnMainLoop([&] {
+            const uint32_t worker = Open(kWorker), ref = Open(opener);
+            uint32_t own = 0;
+            EXPECT_EQ(KQRefGetByPtr(FindKQByName(kWorker), &own, kKQRefTrusted, nullptr, FindKQByName(opener)), kNoErr);
+            EXPECT_EQ(KQRefRelease(worker), kNoErr);
+            EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        });
+        Until([&] { return !FindKQByName(opener); });
+        OnMainLoop([] { (void)Open(kDisplay); });
+        host.channels[kDisplay] = host.Attach(kDisplay, HostChannel(kDisplay)).channel;
+        EXPECT_EQ(Close(host, kDisplay), kNoErr);
+        OnMainLoop([] { EXPECT_TRUE(FindKQByName(kWorker)); });
+        CleanUp(host);
+    });
+}
+
 // A client keeps a program open that calls the closed one. Later it runs the closed one by itself.
 TEST_F(ClosedPrograms, AreStoppedOnce)
 {
