@@ -193,7 +193,7 @@ private:
     {
         m_text += "\nstatic void Finish(void)\n{\n    unsigned seed = total;\n";
         for (const Terminal& terminal : m_unit.terminals)
-            if (terminal.isChanged)
+            if (terminal.isChanged && terminal.giver < 0)
                 m_text += "    RENEW(" + terminal.name + ", " + terminal.type->code + ", &seed, Place_" + terminal.name + "())\n";
         for (size_t i = 0; i < m_unit.terminals.size(); i++) {
             const Terminal& terminal = m_unit.terminals[i];

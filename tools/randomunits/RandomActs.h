@@ -18,12 +18,12 @@ public:
     void Add()
     {
         for (Terminal& terminal : m_unit.terminals)
-            if (IsForActs(terminal) && OneIn(2))
+            if ((IsForActs(terminal) || (terminal.isChanged && !HasFixedSize(*terminal.type))) && OneIn(2))
                 terminal.giver = int32_t(Below(uint32_t(m_unit.clumps.size())));
         for (m_clump = 0; m_clump < int32_t(m_unit.clumps.size()); m_clump++)
             AddTo(&m_unit.clumps[size_t(m_clump)]);
         for (size_t i = 0; i < m_unit.terminals.size(); i++)
-            if (!m_given.contains(int32_t(i)))
+            if (!m_unit.terminals[i].isInput && !m_given.contains(int32_t(i)))
                 m_unit.terminals[i].giver = -1;
     }
 
@@ -40,6 +40,8 @@ private:
         for (const Terminal& terminal : m_unit.terminals)
             if (terminal.isInput && !terminal.isChanged && !terminal.isView)
                 AddValue(Part::kInput, "Get_" + terminal.name + "()", terminal.type);
+            else if (terminal.isChanged && terminal.giver == m_clump)
+                AddValue(Part::kCallers, PlaceOfInput(terminal), terminal.type);
         const bool repeats = std::ranges::all_of(*steps, [](const Step& step) { return step.kind == Step::kWait || step.kind == Step::kGiveWay; });
         const uint32_t acts = OneIn(3) ? 0 : 4 + Below(12);
         for (uint32_t i = 0; i < acts; i++)
@@ -55,7 +57,7 @@ private:
                 AddValuesOf(&step);
         }
         if (acts)
-            steps->push_back({.kind = Step::kAct, .rounds = repeats ? 20 : 1, .act = {Act::kLook, {}, m_values}});
+            steps->push_back({.kind = Step::kAct, .rounds = repeats ? 5 : 1, .act = {Act::kLook, {}, m_values}});
     }
     Part AddValue(Part::Owner owner, const std::string& name, const Type& type)
     {
@@ -85,12 +87,12 @@ private:
 
     static bool IsOf(const Type& type, const Part& part) { return part.type->code == type->code; }
     static bool IsWhole(const Part& part) { return part.path.empty(); }
-    // Only what is kept has parts in arrays: it can be given the elements that it lacks.
+    // Elements of arrays are parts only if the clump can add those that are missing.
     static void AddParts(const Part& part, std::vector<Part>* parts)
     {
         parts->push_back(part);
         const bool isArray = part.type->kind == ValueType::kArray;
-        if (isArray && (part.owner != Part::kKept || part.type->dimensions > 1))
+        if (isArray && (!part.CanChange() || part.type->dimensions > 1))
             return;
         for (size_t i = 0; i < (isArray ? 2 : part.type->parts.size()); i++) {
             Part inner = part;
@@ -113,10 +115,14 @@ private:
     {
         return Pick([&](const Part& part) { return part.owner == Part::kKept && fits(part); });
     }
-    // Outputs take over whole values and fields, but no elements of arrays.
-    Part PickForOutput(const Type& type, const std::set<std::string>& without = {})
+    Part PickToChange(auto fits)
     {
-        return Pick([&](const Part& part) { return !part.isInArray && IsOf(type, part) && (part.owner == Part::kInput || !without.contains(part.value)); });
+        return Pick([&](const Part& part) { return part.CanChange() && fits(part); });
+    }
+    // Outputs take over whole values and fields, but no elements of arrays.
+    Part PickForOutput(const Type& type, const std::string& without = "")
+    {
+        return Pick([&](const Part& part) { return !part.isInArray && IsOf(type, part) && (!part.IsTakenOver() || part.value != without); });
     }
 
     // Returns an output that this clump may set: several may set those that get another value at the end of the run.
@@ -164,25 +170,25 @@ private:
             break;
         }
         case Act::kCopy:
-            if (act->to = PickKept([](const Part&) { return true; }); act->to.IsGiven())
+            if (act->to = PickToChange([](const Part&) { return true; }); act->to.IsGiven())
                 act->from = {Pick([&](const Part& part) { return IsOf(act->to.type, part); })};
             break;
         case Act::kWriteText:
         case Act::kAddText:
-            act->to = PickKept(isText);
+            act->to = PickToChange(isText);
             act->from = {OneIn(4) ? act->to : Pick(isText)};
             break;
         case Act::kAddValue:
-            act->to = PickKept(isText);
+            act->to = PickToChange(isText);
             act->from = {PickKept([&](const Part& part) { return isText(part) && IsWhole(part); })};
             break;
         case Act::kResize:
-            act->to = PickKept([](const Part& part) { return part.type->kind == ValueType::kArray && part.type->dimensions == 1; });
+            act->to = PickToChange([](const Part& part) { return part.type->kind == ValueType::kArray && part.type->dimensions == 1; });
             act->number = int32_t(Below(4));
             break;
-        case Act::kChangeNumber: act->to = PickKept([](const Part& part) { return part.type->kind < ValueType::kText; }); break;
+        case Act::kChangeNumber: act->to = PickToChange([](const Part& part) { return part.type->kind < ValueType::kText; }); break;
         case Act::kQueue:
-            if (act->from = {Pick([](const Part& part) { return part.owner != Part::kInput; })}; act->from[0].IsGiven() && !m_unit.IsSubroutine())
+            if (act->from = {Pick(&Part::IsTakenOver)}; act->from[0].IsGiven() && !m_unit.IsSubroutine())
                 act->to = AddValue(Part::kKept, "p" + m_place, act->from[0].type);
             break;
         default: return Give(act);
@@ -195,18 +201,14 @@ private:
         if (act->output < 0)
             return false;
         const Type& type = m_unit.terminals[size_t(act->output)].type;
-        std::set<std::string> given;  // no text may get into two places
-        if (act->kind != Act::kGiveMade) {
+        if (act->kind == Act::kGiveMade)
+            for (const Type& field : type->parts)
+                act->from.push_back(PickForOutput(field));
+        else
             act->from = {PickForOutput(type)};
-            given.insert(act->from[0].value);
-        }
         if (act->kind == Act::kGiveChanged) {
             act->number = int32_t(Below(uint32_t(type->parts.size())));
-            act->from.push_back(PickForOutput(type->parts[size_t(act->number)], given));
-        }
-        for (size_t i = 0; act->kind == Act::kGiveMade && i < type->parts.size(); i++) {
-            act->from.push_back(PickForOutput(type->parts[i], given));
-            given.insert(act->from[i].value);
+            act->from.push_back(PickForOutput(type->parts[size_t(act->number)], act->from[0].value));
         }
         const bool isPossible = act->kind == Act::kGiveMade || std::ranges::all_of(act->from, &Part::IsGiven);  // fields may be left out
         if (isPossible)

@@ -45,19 +45,21 @@ struct Terminal {
     bool isCopied = false, isConditional = false, isLocal = false, isSynchronous = false;
     bool isView = false, hasHooks = false, isCopiedByCode = false, isChart = false;
     std::string ways = {};  // further words for the line "panel"
-    int32_t giver = -1;     // the clump whose acts set the output; -1 if it is set at the end of the run
+    int32_t giver = -1;     // the clump whose acts set the output or change the input; -1 if that happens at the end of the run
     bool getsKept = false;  // the output gets a kept value, and with it the input whose memory it shares
 };
 
 // A value that a clump uses, or a part of one, or none.
 struct Part {
-    enum Owner { kKept, kResult, kInput } owner = kKept;
+    enum Owner { kKept, kResult, kInput, kCallers } owner = kKept;  // kCallers: an input that the unit changes in the caller's memory
     std::string value = {};          // what the code calls the whole value
     Type whole = {}, type = {};      // the types of the value, and of its part
     std::vector<int32_t> path = {};  // numbers of fields, and of elements of arrays
     bool isInArray = false;
 
     bool IsGiven() const { return whole != nullptr; }
+    bool CanChange() const { return owner == kKept || owner == kCallers; }
+    bool IsTakenOver() const { return owner == kKept || owner == kResult; }  // by outputs and queues
 };
 
 // What a clump does with values. Afterwards it adds those in "to" and "from" to its checksum, as a whole.
@@ -139,6 +141,7 @@ inline bool IsRead(const Step& step, const Unit& unit, size_t i)
 
 inline std::string FieldName(const ValueType& cluster, size_t i) { return "f" + cluster.code + std::to_string(i); }
 inline std::string Place(size_t clump, size_t step) { return std::to_string(clump) + "_" + std::to_string(step); }
+inline std::string PlaceOfInput(const Terminal& input) { return "(*Place_" + input.name + "())"; }
 // Returns the code for the part, or for what the first steps of its path lead to.
 inline std::string CodeOf(const Part& part, size_t steps)
 {
@@ -229,7 +232,7 @@ private:
     }
     Type AnyType()
     {
-        const Type item = m_set.clusters.empty() || !OneIn(4) ? AnyItem() : m_set.clusters[Below(uint32_t(m_set.clusters.size()))];
+        const Type item = m_set.clusters.empty() || !OneIn(3) ? AnyItem() : m_set.clusters[Below(uint32_t(m_set.clusters.size()))];
         if (OneIn(15))
             return FixedArrayOf(item);
         return OneIn(3) ? ArrayOf(item, OneIn(3) ? 2 + int32_t(Below(2)) : 1) : item;

@@ -292,7 +292,7 @@ private:
         std::string Take(const randomunits::Part& part)
         {
             const std::string value = Get(part);
-            if (part.owner != randomunits::Part::kInput)
+            if (part.IsTakenOver())
                 Put(part, WithoutHandles(*part.type, value, 0));
             return value;
         }
@@ -346,7 +346,9 @@ private:
         case Act::kGiveMade:
             output->clear();
             for (size_t i = 0; i < act.from.size(); i++)
-                *output += act.from[i].IsGiven() ? clump->Take(act.from[i]) : Empty(*clump->unit.terminals[size_t(act.output)].type->parts[i]);
+                *output += act.from[i].IsGiven() ? clump->Get(act.from[i]) : Empty(*clump->unit.terminals[size_t(act.output)].type->parts[i]);
+            for (const randomunits::Part& part : parts)  // not before, since two fields can get the same text
+                (void)clump->Take(part);
             break;
         case Act::kGiveChanged: {
             randomunits::Part field = act.from[0];
@@ -419,11 +421,14 @@ private:
         for (size_t clump = 0; clump < unit.clumps.size(); clump++) {
             Clump run{unit, instance, &pipe, &values, first + uint32_t(clump)};
             for (size_t terminal = 0; terminal < values.size(); terminal++)
-                run.values["Get_" + unit.terminals[terminal].name + "()"] = values[terminal];
+                run.values["Get_" + unit.terminals[terminal].name + "()"] = run.values[PlaceOfInput(unit.terminals[terminal])] = values[terminal];
             const std::vector<randomunits::Step>& steps = unit.clumps[clump];
             const int32_t rounds = !steps.empty() && steps.back().kind == randomunits::Step::kAct ? steps.back().rounds : 1;
             for (size_t step = 0; step < rounds * steps.size(); step++)
                 Do(steps[step % steps.size()], randomunits::Place(clump, step % steps.size()), &run);
+            for (size_t terminal = 0; terminal < values.size(); terminal++)
+                if (unit.terminals[terminal].isInput && unit.terminals[terminal].giver == int32_t(clump))
+                    values[terminal] = run.values[PlaceOfInput(unit.terminals[terminal])];
             total ^= run.sum;
         }
         Finish(unit, total, &values);
@@ -433,7 +438,7 @@ private:
     {
         uint32_t seed = total;
         for (size_t i = 0; i < values->size(); i++)
-            if (unit.terminals[i].isChanged)
+            if (unit.terminals[i].isChanged && unit.terminals[i].giver < 0)
                 (*values)[i] = Draw(*unit.terminals[i].type, &seed);
         for (size_t i = 0; i < values->size(); i++) {
             const randomunits::Terminal& terminal = unit.terminals[i];
