@@ -158,6 +158,55 @@ TEST_F(ClosedPrograms, LeaveWhatAFormerUnitHasOpened)
     });
 }
 
+// Another program has opened a unit of the closed one, and calls it. The host may look at that unit, and is told that it is closed.
+TEST_F(ClosedPrograms, LeaveWhatOtherProgramsHaveOpened)
+{
+    const std::string other = "tally.kq", foreman = "foreman.kq", worker = "worker.kq", adder = "sum.kq";
+    struct Opening {
+        std::vector<std::string> program;  // the program that is closed, and its units
+        std::string unit, opener;          // no opener: a client
+        std::vector<std::string> left = {};
+    };
+    const Opening openings[] = {
+        {{kDisplay, kControl, kWorker}, kWorker, other, {kWorker}},
+        {{kDisplay, kControl, kWorker}, kWorker, kControl},
+        {{kDisplay, kControl, kWorker}, kWorker, ""},
+        {{"tour.kq", kProgram, kChanging, kOther}, kProgram, other, kWhole},
+        {{foreman, worker, adder}, adder, other, {adder}},
+        {{foreman, worker, adder}, worker, other},  // it refers back to the closed program
+    };
+    Place(other.c_str());
+    Play([&] {
+        Host host(PortForHosts());
+        for (const auto& [program, unit, opener, left] : openings) {
+            SCOPED_TRACE(unit + " opened by " + opener);
+            EXPECT_TRUE(Download(host, program));
+            ASSERT_EQ(m_error, kNoErr);
+            uint32_t ref = 0;
+            OnMainLoop([&] {
+                (void)Open(other);
+                EXPECT_EQ(KQRefGetByPtr(FindKQByName(unit), &ref, kKQRefTrusted, nullptr, opener.empty() ? nullptr : FindKQByName(opener)), kNoErr);
+            });
+            host.Tell(kOpCloseApp, "", HostChannel(program[0]), host.channels[program[0]]);
+            bool isTold = false;
+            for (RTCommandHeader heard = host.Hear(); !isTold || heard.opCode != kOpPingAck; heard = host.Hear()) {
+                isTold |= heard.opCode == kOpInstrumentClosed && heard.hostChannel == HostChannel(unit);
+                if (heard.opCode == kOpCloseAppAck) {
+                    EXPECT_EQ(heard.error, kNoErr);
+                    host.Tell(kOpPing, "");
+                }
+            }
+            OnMainLoop([&] {
+                for (const std::string& each : program)
+                    EXPECT_EQ(FindKQByName(each) != nullptr, std::ranges::count(left, each) > 0) << each;
+                EXPECT_EQ(KQRefRelease(ref), left.empty() ? kBadKQRefErr : kNoErr);
+            });
+            Until([&] { return std::ranges::none_of(program, [](const std::string& each) { return FindKQByName(each); }); });
+            CleanUp(host);
+        }
+    });
+}
+
 // A client keeps a program open that calls the closed one. Later it runs the closed one by itself.
 TEST_F(ClosedPrograms, AreStoppedOnce)
 {
