@@ -277,38 +277,59 @@ static inline int EndsLike(const char* text, int length, const char* format)
     return !length && !MarksInText(format + isAtSeparator, LengthOf(format + isAtSeparator));
 }
 
-/* Returns the whole number at the beginning of the text, in 64 bits. A real one, such as -2.6e3, is rounded; *isTooLarge tells
-   whether it needs more bits. */
-static inline long long WholeNumberIn(const char* text, const char* end, int base, int* isTooLarge)
+/* Returns the whole number at the beginning of the text, in 64 bits. If the format reads real numbers, one such as -2.6e3 is
+   rounded. *isTooLarge tells whether the number needs more bits. */
+static inline long long WholeNumberIn(const char* text, const char* end, unsigned base, int isReal, int* isTooLarge)
 {
     enum { kI64 = 4, kU64 = 8 };
     const int isNegative = text < end && *text == '-';
-    const long long most = isNegative ? -0x7FFFFFFFFFFFFFFF - 1 : -1;
-    long long number = 0;
-    for (const char* next = text + (text < end && (*text == '-' || *text == '+')); next < end; next++) {
-        const int digit = *next <= '9' ? *next - '0' : (*next | 32) - 'a' + 10;
-        if (base == 10 && (*next == '.' || (*next | 32) == 'e')) {
+    const unsigned long long most = isNegative ? 1ull << 63 : -1ull;
+    unsigned long long number = 0;
+    const char* next = text + (text < end && (*text == '-' || *text == '+'));
+    while (isReal && next < end && *next == ' ')  /* the engine takes "- 5" for a real number */
+        next++;
+    const char* const first = next;
+    for (; next < end; next++) {
+        const unsigned letter = *next | 32, digit = letter > '`' ? letter - 'a' + 10 : *next <= '9' ? *next - '0' : base;
+        if (isReal && (*next == '.' || letter == 'e')) {
             RTSciStrToNum(&text, end - text, 0, isNegative ? kI64 : kU64, &number);
             *isTooLarge = number == most;
             return number;
         }
-        if (digit < 0 || digit >= base)
+        if (digit >= base)
             break;
-        number = number * base + digit;
+        *isTooLarge |= __builtin_mul_overflow(number, base, &number) || __builtin_add_overflow(number, digit, &number);
     }
+    *isTooLarge |= number > most || next == first;  /* "inf" has no digits */
     return isNegative ? -number : number;
+}
+
+/* Returns how many characters the value has at most; 0 for any number. */
+static inline int WidthOf(const struct ValueFormat* format)
+{
+    const char* next = format->percent + 1;
+    int width = 0;
+    while (*next == '-' || *next == '+' || *next == '^' || *next == '0' || *next == '#')
+        next++;
+    while (*next >= '0' && *next <= '9')
+        width = 10 * width + *next++ - '0';
+    return *next == '$' ? 0 : width;
 }
 
 /* The engine stores the nearest number that the type has. Returns whether that is the one in the text, apart from rounding. */
 static inline int IsSameNumber(const char* text, int length, const struct ValueFormat* format, const struct TakenValue* value, const unsigned char* taken)
 {
-    const char* const end = text + length;
     const int letter = *format->letter | 32, base = letter == 'x' ? 16 : letter == 'o' ? 8 : letter == 'b' ? 2 : 10, size = value->size;
+    const int isReal = base == 10 && letter != 'd' && letter != 'u';
+    const char* end = text + length;
     if (letter == 's' || letter == 't' || letter == 'p' || (size == 1 && *taken == 1))  /* a Boolean is 1 for all numbers but 0 */
         return 1;
     for (int marks = format->marksBefore; text < end && (marks || (unsigned char)*text <= ' '); text++)
         marks -= (unsigned char)*text > ' ';
-    if (value->kind == kTakesReal) {
+    const int width = WidthOf(format);
+    if (width && width < end - text)
+        end = text + width;
+    if (value->kind == kTakesReal && isReal) {
         float single;
         double real;
         memcpy(size == sizeof single ? (void*)&single : &real, taken, size);
@@ -317,12 +338,15 @@ static inline int IsSameNumber(const char* text, int length, const struct ValueF
         return real - real == 0 || text == end || *text > '9';  /* the text itself may say "inf" */
     }
     int isTooLarge = 0;
-    const long long number = WholeNumberIn(text, end, base, &isTooLarge);
-    if (value->kind == kTakesUnsigned && number && *text == '-')  /* large U64 numbers are below 0 here, too */
+    const long long number = WholeNumberIn(text, end, base, isReal, &isTooLarge);
+    const int isNegative = number < 0 && *text == '-';  /* large U64 numbers are below 0 here, too */
+    if (value->kind == kTakesReal)  /* the engine reads only 32 bits of a whole number for it */
+        return !isTooLarge && number >= (isNegative ? -0x80000000ll : 0) && number <= (letter == 'd' ? 0x7FFFFFFF : 0xFFFFFFFFll);
+    if (value->kind == kTakesUnsigned && isNegative)
         return 0;
-    const unsigned char* const bytes = (const unsigned char*)&number;
+    const unsigned char *const bytes = (const unsigned char*)&number, sign = isNegative ? 0xFF : 0;
     for (int i = 0; i < (int)sizeof number - size; i++)
-        if (bytes[i] != (number < 0 ? 0xFF : 0))
+        if (bytes[i] != sign)
             return 0;
     return !isTooLarge && HasSameBytes((const char*)bytes + sizeof number - size, (const char*)taken, size);
 }
