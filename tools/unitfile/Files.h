@@ -190,27 +190,6 @@ static inline int TakePrintFormat(const char* format, char* own)
     }
     return length;
 }
-static inline int AddValueAs(struct LStr*** text, const char* format, const void* value, int type)
-{
-    char own[2 * LengthOf(format) + 1];
-    const int length = TakePrintFormat(format, own);
-    return FormatConcat(TextLength(*text), TextStart(*text), gDataSpace->typeMap, type, value, length, own, text);
-}
-
-/* -- Taking values from texts */
-
-struct TakenValue { void* place; int size, type; enum ValueKind kind; };
-#define TAKEN_VALUE(value, type) ((struct TakenValue){PLACE_OF_ONE(value), sizeof(value), type, KIND_OF(value)})
-
-/* Count characters other than blanks and control characters. TakeValue compares the count in the text it took
-   with the count in the format. If both are equal, there was no value, as when "%f;" meets an empty column. */
-static inline int MarksInText(const char* text, int length)
-{
-    int marks = 0;
-    while (length--)
-        marks += (unsigned char)*text++ > ' ';
-    return marks;
-}
 /* The format of a value, from its "%" to its letter or "]". Both are null if there is none. */
 struct ValueFormat { const char *percent, *letter; int marksBefore, marks; };
 static inline struct ValueFormat FindValueFormat(const char* format)
@@ -237,6 +216,50 @@ static inline struct ValueFormat FindValueFormat(const char* format)
     return found;
 }
 
+/* In C a backslash is a character like others. For the engine it begins a code, such as "\41", except in the format of a time. Returns
+   a format with two in place of each one, which stand for one. "own" has room for that. */
+static __attribute__((noinline, unused)) const char* WithBackslashes(const char* format, int* length, char* own)
+{
+    int made = 0;
+    while (made < *length && format[made] != '\\')
+        made++;
+    if (made == *length)
+        return format;
+    const struct ValueFormat value = FindValueFormat(format);
+    const int isSet = value.letter && *value.letter == ']';
+    made = 0;
+    for (const char* next = format; next < format + *length; next++) {
+        if (*next == '\\' && (isSet || next <= value.percent || next >= value.letter))
+            own[made++] = '\\';
+        own[made++] = *next;
+    }
+    *length = made;
+    return own;
+}
+static inline int AddValueAs(struct LStr*** text, const char* format, const void* value, int type)
+{
+    char printed[2 * LengthOf(format) + 1], own[2 * sizeof printed];
+    int length = TakePrintFormat(format, printed);
+    printed[length] = 0;
+    format = WithBackslashes(printed, &length, own);
+    return FormatConcat(TextLength(*text), TextStart(*text), gDataSpace->typeMap, type, value, length, format, text);
+}
+
+/* -- Taking values from texts */
+
+struct TakenValue { void* place; int size, type; enum ValueKind kind; };
+#define TAKEN_VALUE(value, type) ((struct TakenValue){PLACE_OF_ONE(value), sizeof(value), type, KIND_OF(value)})
+
+/* Count characters other than blanks and control characters. TakeValue compares the count in the text it took
+   with the count in the format. If both are equal, there was no value, as when "%f;" meets an empty column. */
+static inline int MarksInText(const char* text, int length)
+{
+    int marks = 0;
+    while (length--)
+        marks += (unsigned char)*text++ > ' ';
+    return marks;
+}
+
 /* For "%s" the engine reads the whole text. The format that this makes reads a word, which ends at a blank, or at the
    character behind "%s". For an enum it reads one of its names. In both cases it skips blanks before that. */
 enum { kLongestSet = 16 };
@@ -254,7 +277,7 @@ static inline void AskForWord(const char* format, const struct ValueFormat* word
         *own++ = *format++;
     *own++ = '[';
     *own++ = '^';
-    if ((unsigned char)*behind > ' ' && *behind != '\\')
+    if ((unsigned char)*behind > ' ')
         *own++ = *behind;
     for (const char* blanks = " \t\r\n]"; *blanks;)
         *own++ = *blanks++;
@@ -354,6 +377,8 @@ static inline int IsSameNumber(const char* text, int length, const struct ValueF
 static inline int ReadTakenValue(const char* text, int length, const char* format, int formatLength, const struct TakenValue* value, void* taken)
 {
     struct { const char* start; int length, step; } rest = {0};  /* refers to the text, and is only used during this call */
+    char own[2 * formatLength + 1];
+    format = WithBackslashes(format, &formatLength, own);
     FormatStrip(length, text, gDataSpace->typeMap, value->type, 0, taken, formatLength, format, &rest, 1);
     return length - rest.length;
 }

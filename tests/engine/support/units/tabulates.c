@@ -142,6 +142,27 @@ static void TakeNoLargeNumbers(void)
     CHECK(TakeValue(&line, "%d", level) && level == -2147483648.0 && TakeValue(&line, "%u", level) && level == 4294967295.0 && !TakeValue(&line, "%d", level));
 }
 
+/* A backslash is a character like others in texts and formats, also in the format of a time. */
+static void UseBackslashes(void)
+{
+    const struct { const char *format, *text; } cases[] = {
+        {"C:\\data\\%d.txt", "C:\\data\\5.txt"}, {"\\t%d\\41", "\\t5\\41"}, {"%d\\", "5\\"}, {"\\\\%d\\%%", "\\\\5\\%"}};
+    for (int i = 0; i < COUNT_OF(cases); i++) {
+        place = 5;
+        SetText(&line, "");
+        if (!CHECK(!AddValue(&line, cases[i].format, place) && IsText(line, cases[i].text)))
+            AddText(&found, line);
+        SetText(&line, cases[i].text);
+        place = 0;
+        if (!CHECK(TakeValue(&line, cases[i].format, place) && place == 5 && !TextLength(line)))
+            AddText(&found, cases[i].text);
+    }
+    SetText(&line, "data\\old\\5");
+    CHECK(TakeValue(&line, "%s\\", word) && IsText(word, "data") && TakeValue(&line, "%[^\\]\\", word) && IsText(word, "old") && IsText(line, "5"));
+    SetText(&line, "");
+    CHECK(!AddValue(&line, "%<\\>T", moment) && IsText(line, "\\"));
+}
+
 /* A text may be shorter than its buffer: the rest doesn't belong to it. */
 static void UseStrings(void)
 {
@@ -215,6 +236,7 @@ static ResumePoint End(struct QElement* element)
     TakeWords();
     TakeOnlyWhatFits();
     TakeNoLargeNumbers();
+    UseBackslashes();
     UseStrings();
     sent = 42;
     level = 21.5;
