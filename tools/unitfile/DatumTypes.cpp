@@ -206,8 +206,7 @@ void WriteDefault(JQDataWriter& writer, const DatumType& type)
         writer.WriteData(type.td, nullptr, 1);
 }
 
-// Returns the type without its name, because viewers take a named type for a panel element.
-static TDR Unnamed(const TDR& type)
+TDR Unnamed(const TDR& type)
 {
     if (!type.GetName()[0])
         return type;

@@ -146,16 +146,17 @@ uint32_t UnitLayout::WaveformEntry(uint32_t i) const
     return chart ? chart->waveform : 0;
 }
 
-void UnitLayout::AddFormers()
+void UnitLayout::AddCopies()
 {
     for (const UnitDatum& terminal : m_terminals) {
         const bool isHandle = !terminal.type.flat && terminal.type.Size() == 4 && !terminal.type.td.IsUDClassInst();
-        m_formers.push_back(terminal.use == DatumUse::kInput && isHandle ? Add(terminal.type.td, kPlain) : 0);
-        if (m_formers.back()) {
-            for (uint32_t clump = 0; clump <= m_unit.clumps.size(); clump++)
-                Add(terminal.type.td, kPlain);
-            Add(Words(4 * int32_t(m_unit.clumps.size() + 1)), kPlain);
+        if (terminal.use != DatumUse::kInput || !isHandle || terminal.isChanged || terminal.panel.isView) {
+            m_copies.push_back(0);
+            continue;
         }
+        const TDR copy = TDRCluster(TDWCluster(nullptr) << terminal.type.td << GetuL() << GetuL());
+        const TDR copies = TDWRepeatedBlock(m_unit.clumps.size() + 1, copy, nullptr).CheckIn();
+        m_copies.push_back(Add(TDRCluster(TDWCluster(nullptr) << GetuL() << copies), kPlain));
     }
 }
 
@@ -199,40 +200,37 @@ ReferencePlace UnitLayout::Reference(uint32_t i) const
     return {place, place + 4, place + 8};
 }
 
-// Adds the places of the handles in a value of this type. Returns false if the value may contain further handles.
-static bool AddHandles(const TDR& type, int32_t place, std::vector<int32_t>* places)
+std::vector<HandlePlace> HandlesIn(const TDR& type, int32_t place)
 {
     if (!type.DataShapeOne())
-        return true;
-    const TDRMeasureData measured(type);
-    const TDRCluster record = type.IsMDT() ? measured.GetMDTElement() : TDRCluster(type);
-    bool isKnown = record.GetNumElts() > 0;
+        return {};
+    const TDRCluster record = type.IsMDT() ? TDRMeasureData(type).GetMDTElement() : TDRCluster(type);
+    if (!record.GetNumElts())
+        return {{place, type}};
+    std::vector<HandlePlace> handles;
     for (uint32_t i = 0; i < record.GetNumElts(); i++)
-        isKnown &= AddHandles(record.GetEltTD(i), place + record.GetEltOffset(i), places);
-    if (isKnown || type.DataSize() != sizeof(uint32_t))
-        return isKnown;
-    places->push_back(place);
-    return true;
+        for (const HandlePlace& handle : HandlesIn(record.GetEltTD(i), place + record.GetEltOffset(i)))
+            handles.push_back(handle);
+    return handles;
 }
-static OwnedPlace OwnedAt(const DatumType& type, int32_t place, uint32_t entry)
+
+std::vector<int32_t> UnitLayout::OwnedHandles() const
 {
-    OwnedPlace owned{place, type.Size(), entry, {}, false};
-    owned.isKnown = AddHandles(type.td, place, &owned.handles);
-    return owned;
-}
-std::vector<OwnedPlace> UnitLayout::Owned() const
-{
-    std::vector<OwnedPlace> places;
+    std::vector<int32_t> places;
+    const auto add = [&](const UnitDatum& datum, int32_t place) {
+        for (const HandlePlace& handle : HandlesIn(datum.type.td, place))
+            places.push_back(handle.place);
+    };
     const std::vector<UnitDatum> kept = m_unit.Kept();
     for (uint32_t i = 0; i < kept.size(); i++)
         if (kept[i].use != DatumUse::kEvents)
-            places.push_back(OwnedAt(kept[i].type, Kept(i), KeptEntry(i)));
+            add(kept[i], Kept(i));
     for (uint32_t n = 0; n < m_calls.size(); n++) {
-        const UnitCall& call = m_unit.calls[n % m_unit.calls.size()];
-        const CallPlace place = Call(n % m_unit.calls.size(), n / m_unit.calls.size());
-        for (uint32_t i = 0; i < call.terminals.size(); i++)
-            if (call.terminals[i].use == DatumUse::kOutput && call.IsWired(i) && place.values[i])
-                places.push_back(OwnedAt(call.terminals[i].type, place.values[i], place.entries[i]));
+        const uint32_t call = n % m_unit.calls.size();
+        const std::vector<int32_t> values = Call(call, n / m_unit.calls.size()).values;
+        for (uint32_t i = 0; i < values.size(); i++)
+            if (values[i])
+                add(m_unit.calls[call].terminals[i], values[i]);
     }
     return places;
 }
@@ -242,8 +240,11 @@ void UnitLayout::AddTypesInC(const DatumType& type)
 {
     if (type.flat)
         return;
-    if (!m_typesInC.contains(type.cType))
+    if (!m_typesInC.contains(type.cType)) {
         m_typesInC.emplace(type.cType, Add(type.td, kTMENoStorage));
+        for (const HandlePlace& handle : HandlesIn(type.td))
+            Add(Unnamed(handle.type), kTMENoStorage);
+    }
     for (const std::vector<DatumType>* const parts : {&type.fields, &type.elements})
         for (const DatumType& part : *parts)
             AddTypesInC(part);
@@ -254,11 +255,9 @@ CallPlace UnitLayout::Call(uint32_t i, uint32_t clump) const
     const UnitCall& call = m_unit.calls[i];
     const CallEntries& entries = m_calls[clump * m_unit.calls.size() + i];
     const int32_t record = m_map.GetDSOffset(entries.record), behind = record + 4 * int32_t(kParameterWords + 2 * call.terminals.size());
-    CallPlace place{m_map.GetDSOffset(m_callees) + 8 * int32_t(i), record, call.IsDispatched() ? behind : 0, {}, {}};
-    for (const int32_t entry : entries.values) {
+    CallPlace place{m_map.GetDSOffset(m_callees) + 8 * int32_t(i), record, call.IsDispatched() ? behind : 0, {}};
+    for (const int32_t entry : entries.values)
         place.values.push_back(entry < 0 ? 0 : m_map.GetDSOffset(entry));
-        place.entries.push_back(std::max(entry, 0));
-    }
     return place;
 }
 
@@ -341,7 +340,7 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
         m_variableTypes.push_back(Add(variable.type.td, kPlain));
     AddNodes();
     AddCharts();
-    AddFormers();
+    AddCopies();
     AddLinks();
     m_signals = Add(Words(MadeCallsSize() * int32_t(unit.clumps.size()) + kSignalsSize + kClumpStateSize * int32_t(unit.clumps.size() + 1)), kPlain);
     if (!unit.firsts.empty())
@@ -349,8 +348,11 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     if (!unit.measured.empty())
         m_measured = Add(TDRAlignedBlock(kMeasuredSize * int32_t(unit.measured.size()), 8), kPlain);  // they hold 64-bit numbers
     m_pathType = Add(GetPathTD(), kTMENoStorage);
+    std::vector<UnitDatum> data = unit.data;
+    for (const UnitCall& call : unit.calls)
+        data.insert(data.end(), call.terminals.begin(), call.terminals.end());
     for (const bool isFixed : {false, true})
-        for (const UnitDatum& datum : unit.data)
+        for (const UnitDatum& datum : data)
             if (datum.type.isFixed == isFixed && datum.use != DatumUse::kEvents)
                 AddTypesInC(datum.type);
     if (!m_typesInC.empty())
@@ -383,8 +385,7 @@ TerminalPlace UnitLayout::Terminal(uint32_t i) const
     const TDRCluster record(entry.GetTD());
     const int32_t start = entry.GetDSOffset();
     TerminalPlace place{start + record.GetEltOffset(1), start + record.GetEltOffset(2), start + record.GetEltOffset(3),
-                        m_map.GetDSOffset(m_pointers) + 4 * (m_terminals[i].sharedInput < 0 ? int32_t(i) : m_terminals[i].sharedInput), start, m_formers[i] ? m_map.GetDSOffset(m_formers[i]) : 0,
-                        m_formers[i] ? m_map.GetDSOffset(m_formers[i] + m_unit.clumps.size() + 2) : 0, 0, m_sessions[i] ? m_map.GetDSOffset(m_sessions[i]) : 0};
+                        m_map.GetDSOffset(m_pointers) + 4 * (m_terminals[i].sharedInput < 0 ? int32_t(i) : m_terminals[i].sharedInput), start, m_copies[i] ? m_map.GetDSOffset(m_copies[i]) : 0, 0, m_sessions[i] ? m_map.GetDSOffset(m_sessions[i]) : 0};
     if (m_values[i]) {
         place.transfer = place.value;
         place.value = m_map.GetDSOffset(m_values[i]);

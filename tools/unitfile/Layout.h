@@ -13,9 +13,7 @@ struct TerminalPlace {
     int32_t operate;    // the value that panels set
     int32_t pointer;    // pointer to the value that the code must read
     int32_t status;     // a struct FPDCOStatus
-    // For an input that is a handle: its former values. 0 if the terminal needs none.
-    int32_t formers;
-    int32_t users;      // follows the former values: the value that each clump uses
+    int32_t copies;     // for a text or array that panels set: a struct TextCopies; 0 if the terminal has none
     int32_t view;       // view of an array; 0 if the terminal has none
     int32_t session;    // the default of an output whose HasSessionAsDefault is true; 0 for others
 };
@@ -31,16 +29,15 @@ struct CallPlace {
     // Number of the called method plus 1; 0 if the called unit isn't a method.
     int32_t method;
     std::vector<int32_t> values;  // the terminals' values; 0 if the caller has the value elsewhere
-    std::vector<uint32_t> entries;  // the values' entries in the type map
 };
 
-// A value that the code owns: a kept value, or the result of a call.
-struct OwnedPlace {
-    int32_t place, size;
-    uint32_t entry;                // its entry in the type map
-    std::vector<int32_t> handles;  // places of the handles in it, including those in clusters
-    bool isKnown;                  // false if it may have other handles
+// A text, an array or the like in a value: its place, and its own type.
+struct HandlePlace {
+    int32_t place;
+    TDR type;
 };
+// Lists the handles in a value at this place, also those in its clusters, but not those in its arrays.
+std::vector<HandlePlace> HandlesIn(const TDR& type, int32_t place = 0);
 
 struct VariablePlace {
     int32_t record;  // a struct UnitVariable; the linker fills its first word
@@ -81,8 +78,9 @@ public:
     int32_t Clump(uint32_t i) const { return m_map.GetDSOffset(m_clumps) + 64 * int32_t(i); }
     CallPlace Call(uint32_t i, uint32_t clump = 0) const;  // each clump has its own record and values for a call
     uint32_t CallCopies() const { return m_calls.size() / std::max<size_t>(m_unit.calls.size(), 1); }
-    std::vector<OwnedPlace> Owned() const;
+    std::vector<int32_t> OwnedHandles() const;  // places of the handles in kept values and in the values of calls
     // Entries for the types of all values with handles, and of their fields and elements, by the names that C has for them.
+    // Behind each entry are those for the types of its HandlesIn.
     const std::map<std::string, uint32_t>& TypesInC() const { return m_typesInC; }
     VariablePlace Variable(uint32_t i) const;
     int32_t Firsts() const { return m_firsts ? m_map.GetDSOffset(m_firsts) : 0; }        // one byte for each line "first"
@@ -116,7 +114,7 @@ private:
     void AddLists();
     void AddNodes();
     void AddCharts();
-    void AddFormers();
+    void AddCopies();
     void AddLinks();
     void WriteFunctions(JQDataWriter& writer) const;
     std::string StartBlock(const EntryPoints& code) const;
@@ -144,8 +142,7 @@ private:
     std::vector<uint32_t> m_views;
     // Entries of values that are stored separately from the terminal's record; 0 for other terminals.
     std::vector<uint32_t> m_values, m_panelValues;
-    // Entries of the first former value of each input; 0 if former values aren't kept.
-    std::vector<uint32_t> m_formers;
+    std::vector<uint32_t> m_copies;    // entries for TerminalPlace::copies; 0 for other terminals
     std::vector<uint32_t> m_sessions;  // entries of the outputs' defaults that are sessions; 0 for other terminals
     uint32_t m_globals = 0, m_references = 0;
     // For each function, the entry for FunctionPlace::place; the next entry is its record.

@@ -38,8 +38,7 @@ static inline int* ErrorOfOutsideCall(struct OutsideCall* call) { return &call->
 
 /* Calls an outside function. If the thread has continued with other clumps during the call, the engine has
    queued this clump, and it continues without being started here. The engine hands its fourth argument on to enter, which
-   can't know the clump otherwise, and finds the clump at the distance from there. Texts from the panel that the calling
-   function has read remain valid during the call: see IsInFunction. */
+   can't know the clump otherwise, and finds the clump at the distance from there. */
 static inline ResumePoint EnterLibrary(int function, struct OutsideCall* call, int (*enter)(struct OutsideCall*), ResumePoint (*next)(struct QElement*))
 {
     enum { kGoesOnByItself = 1, kNoSuchFunction = 15 };
@@ -47,7 +46,7 @@ static inline ResumePoint EnterLibrary(int function, struct OutsideCall* call, i
     call->function = ((struct OutsideFunction*)UNIT_AT(function))->function;
     if (!call->function)
         return next;
-    *(gElement->resumePoint == (void*)IsInFunction ? &gElement->savedResumePoint : &gElement->resumePoint) = next;
+    gElement->resumePoint = next;
     call->error = 0;
     call->isInside = 1;
     const int error = ExtFuncWrapper((int (*)(struct DSHeader*))enter, 0, 0, (struct DSHeader*)call, (char*)gElement - (char*)call);

@@ -78,20 +78,18 @@ static __attribute__((noinline)) struct QueueWait* OwnQueueWait(int isFull)
     return state->lastQueueWait = *own;
 }
 
-/* Restores a kept value after the queue has taken it over: its handles become null, and its numbers are
-   unchanged. */
-static inline void KeepNumbers(char* datum, const char* before, int size)
+/* Restores a value after the queue has taken it over and left an older one there: its handles become null, and its numbers
+   are unchanged. */
+static inline void KeepNumbers(int type, char* datum, char* before, int size)
 {
     int count;
-    const struct OwnedValue* kept = OwnedValues(&count);
-    while (count && (datum < UNIT_AT(kept->place) || datum + size > UNIT_AT(kept->place) + kept->size))
-        kept++, count--;
-    if (!count || (size < kept->size && HoldsHandles(datum, size)))
-        return;
-    if (size == kept->size)
-        FreeValue(kept->type, datum, size);  /* an older value that the queue has put there */
+    const struct HandleOfType* row = HandlesOfTypes(&count);
+    for (; count--; row++)
+        if (row->type == type) {
+            FreeValue(row->handleType, datum + row->place, sizeof(void*));
+            *(void**)(before + row->place) = 0;
+        }
     memcpy(datum, before, size);
-    ForgetHandles(datum, size);
 }
 
 /* "return Enqueue(queue, &word, kForEver, 0, Again, Sent);" continues with Sent when the value is in the
@@ -137,7 +135,7 @@ static __attribute__((noinline)) void EndQueueCall(struct QueueWait* wait, unsig
     Print("%s did nothing: the queue \"%s\" was never made, or is gone", call, name);
 }
 
-static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, void* datum, int size, int milliseconds, struct QueueWait* wait, void* woken, void* done, const char* name)
+static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, int type, void* datum, int size, int milliseconds, struct QueueWait* wait, void* woken, void* done, const char* name)
 {
     char before[size];
     if (!wait && !(wait = OwnQueueWait(1)))
@@ -153,12 +151,12 @@ static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, void* da
     if (!answer)
         return 0;  /* the clump may already run on another thread */
     if (answer == kGoesOn && !wait->unsatisfied)
-        KeepNumbers(datum, before, size);
+        KeepNumbers(type, datum, before, size);
     EndQueueCall(wait, queue, answer, "Enqueue", name);
     return done;
 }
 #define Enqueue(queue, datum, milliseconds, wait, woken, done) \
-    (CHECK_KEPT(datum), EnqueueValue(queue, datum, sizeof *(datum), TIME_LIMIT(milliseconds), wait, woken, done, #queue))
+    (CHECK_KEPT(datum), EnqueueValue(queue, TYPE_WITH_HANDLES(*(datum)), datum, sizeof *(datum), TIME_LIMIT(milliseconds), wait, woken, done, #queue))
 static inline MUST_BE_RETURNED ResumePoint DequeueValue(unsigned queue, void* datum, int milliseconds, struct QueueWait* wait, void* done, const char* name)
 {
     if (!wait && !(wait = OwnQueueWait(0)))

@@ -133,7 +133,7 @@ static inline struct GivenText GivenString(struct LStr** text) { return (struct 
 static inline struct GivenText GivenChars(const char* text)
 {
     int length = 0;
-    while (text[length])
+    while (text && text[length])
         length++;
     return (struct GivenText){text, length};
 }
@@ -143,6 +143,8 @@ static inline struct GivenText GivenChars(const char* text)
 #define SetText(to, text) SetTextTo(to, TEXT_OF(text))
 static inline struct LStr** SetTextTo(struct LStr*** to, struct GivenText text)
 {
+    if (*to && text.start == (**to)->str)
+        return *to;
     if (FlatHandleResize(1, sizeof(struct LStr), to, text.length, 1))
         return *to;  /* there is no memory for the new text */
     (**to)->cnt = text.length;
@@ -201,16 +203,20 @@ static inline int IsSetOnPanel(int pointer, int value, int status)
     return *(char**)UNIT_AT(pointer) == UNIT_AT(value) && ((volatile struct FPDCOStatus*)UNIT_AT(status))->changedOnPanel;
 }
 
-/* -- Inputs that are a single handle: texts and arrays. A handle that a clump has read remains valid until
-   the clump's current function returns, even if a user sets a new value on the panel. The old value is kept
-   as a former value until no clump uses it. */
+/* -- Inputs that are a single handle: texts and arrays. All clumps read the value with which the run began, and none
+   replaces it. When a clump reads the input after the panel has set a new value, it gets a copy of its own, which remains
+   valid until the clump reads a newer one in a later function. */
 typedef int (*PanelHook)(struct DSHeader*, void*);
-struct PanelText {
-    int element, type, pointer, value, status;
-    int formers, users;  /* offsets of the former values, two more than there are clumps, and of the value that each clump uses */
-    PanelHook hookOrNone;
-};
+struct PanelText { int element, type, pointer, value, status, copies; PanelHook hookOrNone; };
 static const struct PanelText* PanelTexts(int* count);
+struct TextCopies {
+    unsigned changes;  /* how often clumps have seen that the panel had set a new value in this run */
+    struct TextCopy {
+        void* value;
+        unsigned change;  /* the number of changes before it was copied; 0 if the clump has no copy */
+        unsigned isRead;  /* whether the clump's present function has read the input */
+    } clumps[];  /* the last one is for code that doesn't run in a clump */
+};
 
 /* The clump's resume point while a function runs that has read such an input. When the function ends, the
    clump gets another resume point or starts again, which shows that the value is no longer in use. If the
@@ -226,162 +232,119 @@ static inline unsigned ClumpNumber(void)  /* returns clumpCount if the code isn'
     const unsigned number = ((unsigned)gElement - (unsigned)gDataSpace->clumps) / sizeof(struct QElement);
     return number < gDataSpace->clumpCount ? number : gDataSpace->clumpCount;
 }
-static inline void* LoadPointer(void* place) { return __atomic_load_n((void**)place, __ATOMIC_SEQ_CST); }
+static inline struct TextCopies* CopiesOf(const struct PanelText* text) { return (struct TextCopies*)UNIT_AT(text->copies); }
+static inline struct TextCopy* OwnCopyOf(const struct PanelText* text) { return &CopiesOf(text)->clumps[ClumpNumber()]; }
 
-enum { kEmptyText = 1 };  /* marks that the clump uses a null handle */
-static inline int IsTextInUse(const struct PanelText* text, void* value)
+/* Returns the number of changes, including one that no clump has seen yet. Each clump marks a change as its own, counts it,
+   and only then takes the mark away: if it is interrupted in between, others count the change once more, but never miss it. */
+static inline unsigned CountTextChanges(const struct PanelText* text)
 {
-    void** user = (void**)UNIT_AT(text->users);
-    for (unsigned i = 0; i <= gDataSpace->clumpCount; i++) {
-        struct QElement* clump = i < gDataSpace->clumpCount ? &gDataSpace->clumps[i] : &gDataSpace->entry.callee;
-        if (LoadPointer(&user[i]) == value && LoadPointer(&clump->resumePoint) == (void*)IsInFunction)
-            return 1;
+    enum { kFirstMark = 2, kMarks = 254 };
+    unsigned char *changed = &((struct FPDCOStatus*)UNIT_AT(text->status))->changedOnPanel, mark = kFirstMark + ClumpNumber() % kMarks;
+    unsigned* changes = &CopiesOf(text)->changes;
+    if (__atomic_load_n(changed, __ATOMIC_SEQ_CST)) {
+        __atomic_store_n(changed, mark, __ATOMIC_SEQ_CST);
+        __atomic_add_fetch(changes, 1, __ATOMIC_SEQ_CST);
+        __atomic_compare_exchange_n(changed, &mark, 0, 0, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);  /* unless the panel has set another value */
     }
-    return 0;
+    return __atomic_load_n(changes, __ATOMIC_SEQ_CST);
 }
-/* Keeps a former value until no clump uses it, and frees all others that are no longer used. Each value is taken out of its
-   place before this looks whether it is in use: no clump can begin to use it then, and no other can free it. There are more
-   places than values in use. */
-static inline void KeepFormerText(const struct PanelText* text, void* value)
+static inline void CopyNewestText(const struct PanelText* text, struct TextCopy* copy)
 {
-    void **const first = (void**)UNIT_AT(text->formers), **const end = first + gDataSpace->clumpCount + 2, **place = first;
-    for (int isFirstRound = 1; value || isFirstRound;) {
-        if (value && !IsTextInUse(text, value)) {
-            FreeValue(text->type, &value, sizeof value);
-            value = 0;
-        }
-        value = __atomic_exchange_n(place, value, __ATOMIC_SEQ_CST);
-        if (++place == end) {
-            place = first;
-            isFirstRound = 0;
-        }
-    }
-}
-static unsigned char* TurnToStoreText(void);
-/* One clump at a time stores the panel's new value for all, or an earlier one could replace it. Until it is stored, each
-   other clump that needs the value uses a copy of its own. But only one clump at a time runs the unit's own hook, which may
-   read the input itself: meanwhile the input has its former value. */
-static inline void TakeNewestText(const struct PanelText* text, void** used)
-{
-    enum { kIsBeingStored = 2 };
-    unsigned char *isNew = &((struct FPDCOStatus*)UNIT_AT(text->status))->changedOnPanel, stored = kIsBeingStored;
-    void* handle = 0;
-    if (!*(volatile unsigned char*)isNew)
-        return;
-    const int isForAll = !__atomic_exchange_n(TurnToStoreText(), 1, __ATOMIC_ACQUIRE);
-    if (!isForAll && text->hookOrNone)
-        return;
-    if (isForAll)
-        __atomic_store_n(isNew, kIsBeingStored, __ATOMIC_SEQ_CST);
-    if (!ReadDCOTransferData(gDataSpace, text->element, &handle, kTheNewest, 0, 0)) {  /* without memory for it, it remains new */
-        if (text->hookOrNone)
-            text->hookOrNone(gDataSpace, &handle);
-        __atomic_store_n(used, handle ? handle : (void*)kEmptyText, __ATOMIC_SEQ_CST);
-        if (isForAll) {
-            handle = __atomic_exchange_n((void**)UNIT_AT(text->value), handle, __ATOMIC_SEQ_CST);
-            __atomic_compare_exchange_n(isNew, &stored, 0, 0, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);  /* unless the panel has set another */
-        }
-        KeepFormerText(text, handle);
-    }
-    if (isForAll)
-        __atomic_store_n(TurnToStoreText(), 0, __ATOMIC_RELEASE);
+    void* newest = 0;
+    const unsigned changes = CountTextChanges(text);
+    copy->isRead = 1;  /* not later, because the hook may read the input itself */
+    if (copy->change == changes || ReadDCOTransferData(gDataSpace, text->element, &newest, kTheNewest, 0, 0))
+        return;  /* without memory for the copy, the clump's next function tries again */
+    if (text->hookOrNone)
+        text->hookOrNone(gDataSpace, &newest);
+    FreeValue(text->type, &copy->value, sizeof copy->value);
+    copy->value = newest;
+    copy->change = changes;
 }
 static inline void BeginUseOfTexts(void)
 {
     int count;
-    const struct PanelText* texts = PanelTexts(&count);
-    for (int i = 0; i < count; i++)
-        ((void**)UNIT_AT(texts[i].users))[ClumpNumber()] = 0;
+    const struct PanelText* text = PanelTexts(&count);
+    for (; count--; text++)
+        OwnCopyOf(text)->isRead = 0;
     gElement->savedResumePoint = gElement->resumePoint;
-    __atomic_store_n(&gElement->resumePoint, (void*)IsInFunction, __ATOMIC_SEQ_CST);
+    gElement->resumePoint = (void*)IsInFunction;
 }
 static inline void* TextFromPanel(const struct PanelText* text)
 {
-    void **value = *(void***)UNIT_AT(text->pointer), **used = (void**)UNIT_AT(text->users) + ClumpNumber();
+    void** value = *(void***)UNIT_AT(text->pointer);
     if ((char*)value != UNIT_AT(text->value))
         return *value;  /* the unit's caller gave this value */
     if (gElement->resumePoint != (void*)IsInFunction)
         BeginUseOfTexts();
-    if (!*used)
-        TakeNewestText(text, used);
-    if (!*used) {
-        do
-            __atomic_store_n(used, LoadPointer(value), __ATOMIC_SEQ_CST);
-        while (LoadPointer(value) != *used);
-        if (!*used)
-            *used = (void*)kEmptyText;
+    struct TextCopy* copy = OwnCopyOf(text);
+    if (!copy->isRead)
+        CopyNewestText(text, copy);
+    return copy->change ? copy->value : *value;
+}
+/* Runs at the begin of each run, for which the engine has taken the panel's values. */
+static inline void FreeCopiesOfTexts(void)
+{
+    int count;
+    const struct PanelText* text = PanelTexts(&count);
+    for (; count--; text++) {
+        struct TextCopies* copies = CopiesOf(text);
+        for (unsigned i = 0; copies->changes && i <= gDataSpace->clumpCount; i++) {
+            FreeValue(text->type, &copies->clumps[i].value, sizeof copies->clumps[i].value);
+            copies->clumps[i] = (struct TextCopy){0};
+        }
+        copies->changes = 0;
     }
-    return *used == (void*)kEmptyText ? 0 : *used;
 }
 
-/* -- Kept values and results of calls that contain handles, and the places of all these handles. */
-struct OwnedValue { int place, size, type; };
-static const struct OwnedValue* OwnedValues(int* count);
+/* -- Who owns a handle. Each one in kept values and in the values of calls has a place there; those of inputs belong to the
+   caller, the panel, or the clump's copy. */
 static const int* OwnedHandles(int* count);
-/* Inputs that contain handles, and the places of the pointers to their values. */
-struct GivenValue { int pointer, size; };
-static const struct GivenValue* GivenValues(int* count);
+struct GivenHandle { int pointer, place; };  /* the pointer to an input's value, and the handle's place in the value */
+static const struct GivenHandle* GivenHandles(int* count);
+struct HandleOfType { int type, place, handleType; };  /* a handle in the values of a type, by TYPE_WITH_HANDLES */
+static const struct HandleOfType* HandlesOfTypes(int* count);
 
-static inline int HoldsHandles(const char* value, int size)
+static inline int IsFromInput(const void* handle)
 {
     int count;
-    const int* handle = OwnedHandles(&count);
-    while (count && (UNIT_AT(*handle) < value || UNIT_AT(*handle) >= value + size))
-        handle++, count--;
-    return count;
-}
-/* Sets handles of a kept value to null after other code has taken them over. */
-static inline void ForgetHandles(const char* value, int size)
-{
-    int count;
-    const int* handle = OwnedHandles(&count);
-    for (; count--; handle++)
-        if (UNIT_AT(*handle) >= value && UNIT_AT(*handle) < value + size)
-            *(void**)UNIT_AT(*handle) = 0;
-}
-/* Prepares a value for an output, which takes over the value's handles. Handles from a kept value or from the
-   result of a call are set to null there. Handles from an input remain in the input, and the output gets a
-   copy. */
-static inline int HasSameBytes(const char* one, const char* other, int size)
-{
-    while (size && *one++ == *other++)
-        size--;
-    return !size;
-}
-static inline int IsFromInput(const void* value, int size)
-{
-    int count;
-    const struct GivenValue* given = GivenValues(&count);
+    const struct GivenHandle* given = GivenHandles(&count);
     for (; count--; given++)
-        if (given->size == size && HasSameBytes(*(char**)UNIT_AT(given->pointer), value, size))
+        if (*(void**)(*(char**)UNIT_AT(given->pointer) + given->place) == handle)
             return 1;
     const struct PanelText* text = PanelTexts(&count);
-    for (; size == sizeof(void*) && count--; text++)
-        if (((void**)UNIT_AT(text->users))[ClumpNumber()] == *(void**)value)
+    for (; count--; text++)
+        if (OwnCopyOf(text)->value == handle)
             return 1;
     return 0;
 }
-static inline void TakeOverHandles(int type, void* value, int size)
+/* Another clump may be storing a new handle there. */
+static inline void ForgetHandle(void* handle)
 {
     int count;
-    void* const handle = *(void**)value;
-    if (size == sizeof handle && !handle)
-        return;
-    if (IsFromInput(value, size)) {
-        char given[size];
-        memcpy(given, value, size);
-        memset(value, 0, size);
-        CopyDataDSTM(gDataSpace->typeMap, type, given, value, 0);
-        return;
-    }
     const int* place = OwnedHandles(&count);
-    for (; size == sizeof handle && count--; place++)
-        if (*(void**)UNIT_AT(*place) == handle)
-            *(void**)UNIT_AT(*place) = 0;
-    const struct OwnedValue* kept = OwnedValues(&count);
-    for (; size != sizeof handle && count--; kept++)
-        if (kept->size == size && HasSameBytes(UNIT_AT(kept->place), value, size))
-            ForgetHandles(UNIT_AT(kept->place), size);
+    for (; count--; place++) {
+        void* owned = handle;
+        __atomic_compare_exchange_n((void**)UNIT_AT(*place), &owned, 0, 0, __ATOMIC_RELAXED, __ATOMIC_RELAXED);
+    }
+}
+/* Prepares a value for an output, which takes over its handles: they become null where the unit owned them. Handles from an
+   input remain there, and the output gets copies. */
+static inline void TakeOverHandles(int type, void* value)
+{
+    int count;
+    const struct HandleOfType* row = HandlesOfTypes(&count);
+    for (; count--; row++) {
+        void **place = (void**)((char*)value + row->place), *handle;
+        if (row->type != type || !(handle = *place))
+            continue;
+        if (IsFromInput(handle)) {
+            *place = 0;
+            CopyValueAs(row->handleType, &handle, place, sizeof handle);
+        }
+        ForgetHandle(handle);
+    }
 }
 /* Stores new handles in an output and frees the old ones. Two clumps may do so at the same time; each old
    handle is freed exactly once. */
@@ -704,15 +667,20 @@ static inline void TakePlaceOfOutput(const struct KQParam* param, void* pointer,
     *(void**)pointer = param->value && !param->size ? param->value : panelValue;
 }
 /* Sets an output that shares an input's memory. In most cases it is the same value, changed in place. */
-static inline void PutInPlace(int type, void* place, const void* value, int size)
+static inline int HasSameBytes(const char* one, const char* other, int size)
 {
-    const char *old = place, *new = value;
-    int same = 0;
-    while (same < size && old[same] == new[same])
-        same++;
-    if (same == size)
+    while (size && *one++ == *other++)
+        size--;
+    return !size;
+}
+static inline void PutInPlace(int type, void* place, void* value, int size)
+{
+    if (HasSameBytes(place, value, size))
         return;
-    FreeValue(type, place, size);
+    if (type != kHasNoHandles) {
+        TakeOverHandles(type, value);
+        FreeValue(type, place, size);
+    }
     memcpy(place, value, size);
 }
 
@@ -1018,6 +986,7 @@ static inline int TakeFlag(int place)
     static ResumePoint StartUnitRun(void)                                        \
     {                                                                             \
         BeginSignals(SignalsOf(gDataSpace));                                      \
+        FreeCopiesOfTexts();                                                      \
         if (kRunsOnce && gDataSpace->entry.caller == &gDataSpace->invariantElement) \
             return RunOnce_(gElement = &gDataSpace->entry.callee);                \
         gElement = &gDataSpace->entry.callee;                                     \

@@ -274,15 +274,10 @@ static std::string Macro(const std::string& name, const DatumType& type, int32_t
 
 static std::string TypeEntry(const std::string& name, uint32_t entry) { return "enum { TypeOf_" + name + " = " + std::to_string(entry) + " };\n"; }
 
-// Returns whether the input is a text or an array that a panel can change while clumps use it.
-static bool IsPanelText(const UnitDatum& datum, const TerminalPlace& place)
-{
-    return datum.use == DatumUse::kInput && place.formers && !datum.isChanged && !datum.panel.isView;
-}
 static std::string PanelText(const UnitDatum& input, const TerminalPlace& place, uint32_t i)
 {
     std::string text = "{" + std::to_string(i) + ", TypeOf_" + input.name;
-    for (const int32_t at : {place.pointer, place.operate, place.status, place.formers, place.users})
+    for (const int32_t at : {place.pointer, place.operate, place.status, place.copies})
         text += ", " + std::to_string(at);
     return text + ", " + (input.panel.hasHooks ? "(PanelHook)FromPanel_" + input.name : "0") + "}";
 }
@@ -313,7 +308,7 @@ static std::string InputAccess(const UnitDatum& input, const TerminalPlace& plac
         body = isSet + "CopyFromPanel(" + std::to_string(i) + ", " + At(place.operate) + "); " + body;
     else if (input.type.flat)
         body = type + " value = " + given + "; " + isSet + "ReadFlatTransferData(gDataSpace, " + std::to_string(i) + ", &value, 0, 0); return value;";
-    else if (place.formers)
+    else if (place.copies)
         body = "static const struct PanelText text = " + PanelText(input, place, i) + "; return TextFromPanel(&text);";
     if (input.type.flat && !input.panel.hasHooks && !input.type.IsSession())  // only on the panel: a caller's value stays
         body += " }\nstatic inline void Reset_" + input.name + "(" + type + " value) { WriteFlatTransferData(gDataSpace, " + std::to_string(i) + ", &value, 0, 0);";
@@ -347,11 +342,11 @@ static std::string PanelRoutines(const UnitDatum& terminal)
 static std::string OutputStorage(const UnitDatum& output, const TerminalPlace& place, uint32_t i)
 {
     const std::string type = output.type.cType, number = std::to_string(i), entry = "TypeOf_" + output.name, shown = ShowCall(output, i),
-                      takeOver = output.type.flat ? "" : "TakeOverHandles(" + entry + ", &value, sizeof value); ";
+                      takeOver = output.type.flat ? "" : "TakeOverHandles(TYPE_WITH_HANDLES(value), &value); ";
     if (output.isConditional)
         return takeOver + "WriteDCOTransferData(gDataSpace, " + number + ", &value, kTheNewest, 0, 0, 0); " + (output.type.flat ? "" : "FreeValue(" + entry + ", &value, sizeof value);");
     if (output.sharedInput >= 0)
-        return "PutInPlace(" + entry + ", *(void**)" + At(place.pointer) + ", &value, sizeof value); " + shown;
+        return "PutInPlace(TYPE_WITH_HANDLES(value), *(void**)" + At(place.pointer) + ", &value, sizeof value); " + shown;
     const std::string datum = Datum(output.type, place.value), isSet = output.isCopiedOut ? "" : " IS_SET(" + std::to_string(place.status) + ") = 1;";
     if (output.type.flat)
         return datum + " = value;" + isSet + (output.isCopiedOut ? "" : " " + shown);
@@ -644,22 +639,24 @@ static std::string Row(std::initializer_list<int64_t> numbers)
 // Writes the tables that say which values hold handles.
 static std::string HandleTables(const UnitLayout& layout, const std::vector<UnitDatum>& terminals)
 {
-    std::vector<std::string> texts, given, owned, handles;
+    std::vector<std::string> texts, given, ofTypes, owned;
     for (uint32_t i = 0; i < terminals.size(); i++) {
         const TerminalPlace place = layout.Terminal(i);
-        if (IsPanelText(terminals[i], place))
+        if (place.copies)
             texts.push_back(PanelText(terminals[i], place, i));
-        if (terminals[i].use == DatumUse::kInput && !terminals[i].type.flat && !terminals[i].panel.isView)
-            given.push_back(Row({place.pointer, terminals[i].type.Size()}));
+        if (terminals[i].use == DatumUse::kInput && !terminals[i].panel.isView)
+            for (const HandlePlace& handle : HandlesIn(terminals[i].type.td))
+                given.push_back(Row({place.pointer, handle.place}));
     }
-    for (const OwnedPlace& value : layout.Owned()) {
-        if (value.isKnown)
-            owned.push_back(Row({value.place, value.size, value.entry}));
-        for (const int32_t handle : value.handles)
-            handles.push_back(std::to_string(handle));
+    for (const auto& [name, entry] : layout.TypesInC()) {
+        uint32_t own = entry;
+        for (const HandlePlace& handle : HandlesIn(TDR(layout.Types().GetTD(entry))))
+            ofTypes.push_back(Row({entry, handle.place, ++own}));
     }
-    return Table("struct PanelText", "PanelTexts", texts) + Table("struct GivenValue", "GivenValues", given) + Table("struct OwnedValue", "OwnedValues", owned) +
-           Table("int", "OwnedHandles", handles);
+    for (const int32_t place : layout.OwnedHandles())
+        owned.push_back(std::to_string(place));
+    return Table("struct PanelText", "PanelTexts", texts) + Table("struct GivenHandle", "GivenHandles", given) +
+           Table("struct HandleOfType", "HandlesOfTypes", ofTypes) + Table("int", "OwnedHandles", owned);
 }
 
 // Lists what the code calls a value with handles, and its fields and elements that hold some: list, list[] and list[].name.
@@ -706,9 +703,10 @@ std::string CodeHeader(const std::string& name, const UnitDescription& unit)
     std::string text = "/* Made from " + name + ": change that file instead. */\n#pragma once\n#include \"unitfile/UnitCode.h\"\n\n";
     for (const std::string& declaration : unit.declarations)
         text += declaration;
+    text += TypesInC(layout);
     for (uint32_t i = 0; i < terminals.size(); i++)
         text += PanelRoutines(terminals[i]) + TerminalAccess(terminals[i], layout, i);
-    text += ListOfNames(unit) + HandleTables(layout, terminals) + TypesInC(layout) + "enum { kTypeOfPath = " + std::to_string(layout.PathEntry()) + " };\n";
+    text += ListOfNames(unit) + HandleTables(layout, terminals) + "enum { kTypeOfPath = " + std::to_string(layout.PathEntry()) + " };\n";
     for (uint32_t i = 0; i < unit.calls.size(); i++)
         if (!unit.calls[i].isInlined)
             text += CallersSide(layout, unit.calls[i], i);

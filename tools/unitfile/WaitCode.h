@@ -25,7 +25,6 @@ struct UnitSignals {
     struct QElement* ending;  /* the clump that ends the run; null if none has begun to */
     short needsTimerOnlyToEnd;  /* for the clump that ends the run */
     unsigned char isStarting;   /* whether a clump is being started */
-    unsigned char isStoring;    /* whether a clump is storing a panel's new text: see TakeNewestText */
     void (*disposeQueueWaits)(struct ClumpState*);  /* null if no clump has a wait of its own for queues */
     struct ClumpState {
         ResumePoint (*next)(struct QElement*);  /* function with which the clump continues after its wait; null if it isn't waiting */
@@ -45,7 +44,6 @@ static struct UnitSignals* SignalsOf(struct DSHeader* dataSpace);
    The words of the last clump end where the signals begin. */
 static unsigned* CallsOf(unsigned clump);
 
-static inline unsigned char* TurnToStoreText(void) { return &SignalsOf(gDataSpace)->isStoring; }
 static inline struct ClumpState* OwnClumpState(void) { return &SignalsOf(gDataSpace)->clumps[ClumpNumber()]; }
 
 /* GoOnBehindWait and LetClumpWait record whether a clump is waiting. */
