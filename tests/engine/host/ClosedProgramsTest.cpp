@@ -62,9 +62,11 @@ TEST_F(ClosedPrograms, StopOnlyWhatTheyHaveStarted)
     struct Start {
         std::string program;     // that has started the worker; empty: somebody else
         bool isFormer = false;   // that run has ended, and somebody else has started the next one
+        bool isOpen = false;     // for another program
         bool goesOn = true;
     };
-    const Start starts[] = {{.program = ""}, {.program = kControl}, {.program = kDisplay, .goesOn = false}, {.program = kDisplay, .isFormer = true}};
+    const Start starts[] = {{.program = ""}, {.program = kControl}, {.program = kDisplay, .goesOn = false}, {.program = kDisplay, .isFormer = true},
+                            {.program = kDisplay, .isOpen = true, .goesOn = false}};
     Play([&] {
         Host host(PortForHosts());
         for (const Start& start : starts) {
@@ -73,6 +75,10 @@ TEST_F(ClosedPrograms, StopOnlyWhatTheyHaveStarted)
             OnMainLoop([&] {
                 Run(kControl);
                 start.program.empty() ? Run(kWorker) : RunFrom(start.program, kWorker);
+                uint32_t ref = 0;
+                if (start.isOpen) {
+                    EXPECT_EQ(KQRefGetByPtr(FindKQByName(kWorker), &ref, kKQRefTrusted, nullptr, FindKQByName(kControl)), kNoErr);
+                }
             });
             if (start.isFormer) {
                 Stop(kWorker);
@@ -83,6 +89,7 @@ TEST_F(ClosedPrograms, StopOnlyWhatTheyHaveStarted)
                 EXPECT_FALSE(FindKQByName(kDisplay));
                 EXPECT_TRUE(Runs(kControl)) << start.program;
                 EXPECT_EQ(Runs(kWorker), start.goesOn) << start.program << start.isFormer;
+                EXPECT_EQ(FindKQByName(kWorker) != nullptr, start.goesOn || start.isOpen);
             });
             CleanUp(host);
         }
@@ -179,7 +186,6 @@ TEST_F(ClosedPrograms, LeaveWhatOtherProgramsHaveOpened)
     Play([&] {
         Host host(PortForHosts());
         for (const auto& [program, unit, opener, left] : openings) {
-            SCOPED_TRACE(unit + " opened by " + opener);
             EXPECT_TRUE(Download(host, program));
             ASSERT_EQ(m_error, kNoErr);
             uint32_t ref = 0;
@@ -198,7 +204,7 @@ TEST_F(ClosedPrograms, LeaveWhatOtherProgramsHaveOpened)
             }
             OnMainLoop([&] {
                 for (const std::string& each : program)
-                    EXPECT_EQ(FindKQByName(each) != nullptr, std::ranges::count(left, each) > 0) << each;
+                    EXPECT_EQ(FindKQByName(each) != nullptr, std::ranges::count(left, each) > 0) << each << "; " << opener << " has opened " << unit;
                 EXPECT_EQ(KQRefRelease(ref), left.empty() ? kBadKQRefErr : kNoErr);
             });
             Until([&] { return std::ranges::none_of(program, [](const std::string& each) { return FindKQByName(each); }); });
