@@ -148,7 +148,7 @@ TEST_F(FrontDoor, RunRefusesNamesThatTheBuildCannotHave)
 {
     TakeRun("pump-2.0");
     const fs::path links = m_checkout / "build/programs";
-    for (const char* const program : {"pump #2", "a|b", "pump \"2\"", "C#/pump;2", "C\\/pump", "[2]/pump", "${x}/pump", "a\nb/pump"}) {
+    for (const char* const program : {"pump #2", "a|b", "pump \"2\"", "C#/pump;2", "C\\/pump", "[2]/pump", "${x}/pump", "a\nb/pump", "pump\r"}) {
         Put((std::string(program) + "/" + fs::path(program).filename().string() + ".unit").c_str(), "");
         HostCommand run("cd '" + m_checkout.string() + "' && ./run '" + program + "'");
         EXPECT_EQ(run.EndByItself(), 2) << run.Seen();
