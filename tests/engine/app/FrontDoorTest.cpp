@@ -412,15 +412,17 @@ TEST_F(Installation, RunsAsTheOwnerOfItsFolderIfRootStartsItByHand)
     HostCommand asTold("PATH='" + m_checkout.string() + "/bin':$PATH; " + refused.Seen().substr(command, refused.Seen().find('\r', command) - command));
     EXPECT_EQ(asTold.EndByItself(), 0) << asTold.Seen();
 
-    for (const char* const input : {"", " < /dev/null"}) {
+    const std::string other = "'" + m_installed.string() + "/start' '" + m_disk.string() + "/' < /dev/null";  // would take over when the owner's engine ends
+    const std::string inBackground = "((sleep 1; exec " + other + ") &); true";  // process 1 is its parent by then
+    for (const auto& [input, start] : {std::pair{"", "exec " + other}, {" < /dev/null", inBackground}}) {
         HostCommand byHand(onTerminal + input + "\" /dev/null < /dev/null");
         ASSERT_TRUE(byHand.WaitFor("\n"));
         const pid_t engine = std::stoi(byHand.Seen());
         ASSERT_TRUE(byHand.WaitFor("hello from unit 42")) << byHand.Seen();
-        HostCommand beside("exec '" + m_installed.string() + "/start' '" + m_disk.string() + "/' < /dev/null");  // would take over when that one ends
+        HostCommand beside(start);
         EXPECT_TRUE(beside.WaitFor("the engine runs as that user")) << beside.Seen();
         EXPECT_TRUE(beside.WaitFor("Another engine")) << beside.Seen();
-        (void)beside.End(SIGTERM);
+        (void)beside.End(SIGKILL);
         kill(engine, SIGTERM);
         EXPECT_EQ(byHand.EndByItself(), 0) << byHand.Seen();
     }
