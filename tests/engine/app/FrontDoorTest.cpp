@@ -510,6 +510,19 @@ TEST_F(FrontDoor, BuildsWaitForEachOther)
     EXPECT_EQ(second.EndByItself(), 0) << second.Seen();
 }
 
+// ctest would find half of the lists that the other build makes anew.
+TEST_F(FrontDoor, NoOtherBuildBeginsBeforeTheTestsAreListed)
+{
+    Take("test");
+    for (const char* const tool : {"tools/check-layers", "tools/check-index", "tools/check-callers", "tools/build"})
+        PutScript(tool, "");
+    PutScript("bin/ctest", "if flock -n build/lock true; then echo 'too early'; fi\necho '    Start 1: first'\n"
+                           "until flock -n build/lock true; do sleep 0.1; done\necho 'the tests run'\n");
+    HostCommand test("PATH='" + m_checkout.string() + "/bin':$PATH '" + m_checkout.string() + "/test'");
+    EXPECT_EQ(test.EndByItself(), 0);
+    EXPECT_EQ(test.Seen(), "the tests run\n");
+}
+
 // Some shared folders don't support locks.
 TEST_F(FrontDoor, BuildsGoOnWhereNothingCanBeLocked)
 {
