@@ -172,6 +172,8 @@ static inline int TakePrintFormat(const char* format, char* own)
     int length = 0;
     for (; *format; format++) {
         own[length++] = *format;
+        if (*format == '\\')  /* for the engine one begins a code, such as "\41", and two are a backslash */
+            own[length++] = '\\';
         if (*format != '%')
             continue;
         const char *width = format + 1, *letter = width;
@@ -187,8 +189,31 @@ static inline int TakePrintFormat(const char* format, char* own)
         format = letter - !*letter;
         if (*letter)
             own[length++] = *letter == 'i' ? 'd' : *letter;
+        while (*letter == '<' && *format != '>' && format[1])  /* the format of a time has no such codes */
+            own[length++] = *++format;
     }
     return length;
+}
+static inline int AddValueAs(struct LStr*** text, const char* format, const void* value, int type)
+{
+    char own[2 * LengthOf(format) + 1];
+    const int length = TakePrintFormat(format, own);
+    return FormatConcat(TextLength(*text), TextStart(*text), gDataSpace->typeMap, type, value, length, own, text);
+}
+
+/* -- Taking values from texts */
+
+struct TakenValue { void* place; int size, type; enum ValueKind kind; };
+#define TAKEN_VALUE(value, type) ((struct TakenValue){PLACE_OF_ONE(value), sizeof(value), type, KIND_OF(value)})
+
+/* Count characters other than blanks and control characters. TakeValue compares the count in the text it took
+   with the count in the format. If both are equal, there was no value, as when "%f;" meets an empty column. */
+static inline int MarksInText(const char* text, int length)
+{
+    int marks = 0;
+    while (length--)
+        marks += (unsigned char)*text++ > ' ';
+    return marks;
 }
 /* The format of a value, from its "%" to its letter or "]". Both are null if there is none. */
 struct ValueFormat { const char *percent, *letter; int marksBefore, marks; };
@@ -216,50 +241,6 @@ static inline struct ValueFormat FindValueFormat(const char* format)
     return found;
 }
 
-/* In C a backslash is a character like others. For the engine it begins a code, such as "\41", except in the format of a time. Returns
-   a format with two in place of each one, which stand for one. "own" has room for that. */
-static __attribute__((noinline, unused)) const char* WithBackslashes(const char* format, int* length, char* own)
-{
-    int made = 0;
-    while (made < *length && format[made] != '\\')
-        made++;
-    if (made == *length)
-        return format;
-    const struct ValueFormat value = FindValueFormat(format);
-    const int isSet = value.letter && *value.letter == ']';
-    made = 0;
-    for (const char* next = format; next < format + *length; next++) {
-        if (*next == '\\' && (isSet || next <= value.percent || next >= value.letter))
-            own[made++] = '\\';
-        own[made++] = *next;
-    }
-    *length = made;
-    return own;
-}
-static inline int AddValueAs(struct LStr*** text, const char* format, const void* value, int type)
-{
-    char printed[2 * LengthOf(format) + 1], own[2 * sizeof printed];
-    int length = TakePrintFormat(format, printed);
-    printed[length] = 0;
-    format = WithBackslashes(printed, &length, own);
-    return FormatConcat(TextLength(*text), TextStart(*text), gDataSpace->typeMap, type, value, length, format, text);
-}
-
-/* -- Taking values from texts */
-
-struct TakenValue { void* place; int size, type; enum ValueKind kind; };
-#define TAKEN_VALUE(value, type) ((struct TakenValue){PLACE_OF_ONE(value), sizeof(value), type, KIND_OF(value)})
-
-/* Count characters other than blanks and control characters. TakeValue compares the count in the text it took
-   with the count in the format. If both are equal, there was no value, as when "%f;" meets an empty column. */
-static inline int MarksInText(const char* text, int length)
-{
-    int marks = 0;
-    while (length--)
-        marks += (unsigned char)*text++ > ' ';
-    return marks;
-}
-
 /* For "%s" the engine reads the whole text. The format that this makes reads a word, which ends at a blank, or at the
    character behind "%s". For an enum it reads one of its names. In both cases it skips blanks before that. */
 enum { kLongestSet = 16 };
@@ -277,7 +258,7 @@ static inline void AskForWord(const char* format, const struct ValueFormat* word
         *own++ = *format++;
     *own++ = '[';
     *own++ = '^';
-    if ((unsigned char)*behind > ' ')
+    if ((unsigned char)*behind > ' ' && *behind != '\\')
         *own++ = *behind;
     for (const char* blanks = " \t\r\n]"; *blanks;)
         *own++ = *blanks++;
@@ -300,59 +281,38 @@ static inline int EndsLike(const char* text, int length, const char* format)
     return !length && !MarksInText(format + isAtSeparator, LengthOf(format + isAtSeparator));
 }
 
-/* Returns the whole number at the beginning of the text, in 64 bits. If the format reads real numbers, one such as -2.6e3 is
-   rounded. *isTooLarge tells whether the number needs more bits. */
-static inline long long WholeNumberIn(const char* text, const char* end, unsigned base, int isReal, int* isTooLarge)
+/* Returns the whole number at the beginning of the text, in 64 bits. If it may be a real one, such as -2.6e3, it is rounded;
+   *isTooLarge tells whether that needs more bits. */
+static inline long long WholeNumberIn(const char* text, const char* end, int base, int mayBeReal, int* isTooLarge)
 {
     enum { kI64 = 4, kU64 = 8 };
     const int isNegative = text < end && *text == '-';
-    const unsigned long long most = isNegative ? 1ull << 63 : -1ull;
-    unsigned long long number = 0;
-    const char* next = text + (text < end && (*text == '-' || *text == '+'));
-    while (isReal && next < end && *next == ' ')  /* the engine takes "- 5" for a real number */
-        next++;
-    const char* const first = next;
-    for (; next < end; next++) {
-        const unsigned letter = *next | 32, digit = letter > '`' ? letter - 'a' + 10 : *next <= '9' ? *next - '0' : base;
-        if (isReal && (*next == '.' || letter == 'e')) {
+    const long long most = isNegative ? -0x7FFFFFFFFFFFFFFF - 1 : -1;
+    long long number = 0;
+    for (const char* next = text + (text < end && (*text == '-' || *text == '+')); next < end; next++) {
+        const int letter = *next | 32, digit = letter >= 'a' ? letter - 'a' + 10 : *next <= '9' ? *next - '0' : base;
+        if (mayBeReal && (*next == '.' || letter == 'e')) {
             RTSciStrToNum(&text, end - text, 0, isNegative ? kI64 : kU64, &number);
             *isTooLarge = number == most;
             return number;
         }
-        if (digit >= base)
+        if (digit < 0 || digit >= base)
             break;
-        *isTooLarge |= __builtin_mul_overflow(number, base, &number) || __builtin_add_overflow(number, digit, &number);
+        number = number * base + digit;
     }
-    *isTooLarge |= number > most || next == first;  /* "inf" has no digits */
     return isNegative ? -number : number;
-}
-
-/* Returns how many characters the value has at most; 0 for any number. */
-static inline int WidthOf(const struct ValueFormat* format)
-{
-    const char* next = format->percent + 1;
-    int width = 0;
-    while (*next == '-' || *next == '+' || *next == '^' || *next == '0' || *next == '#')
-        next++;
-    while (*next >= '0' && *next <= '9')
-        width = 10 * width + *next++ - '0';
-    return *next == '$' ? 0 : width;
 }
 
 /* The engine stores the nearest number that the type has. Returns whether that is the one in the text, apart from rounding. */
 static inline int IsSameNumber(const char* text, int length, const struct ValueFormat* format, const struct TakenValue* value, const unsigned char* taken)
 {
+    const char* const end = text + length;
     const int letter = *format->letter | 32, base = letter == 'x' ? 16 : letter == 'o' ? 8 : letter == 'b' ? 2 : 10, size = value->size;
-    const int isReal = base == 10 && letter != 'd' && letter != 'u';
-    const char* end = text + length;
     if (letter == 's' || letter == 't' || letter == 'p' || (size == 1 && *taken == 1))  /* a Boolean is 1 for all numbers but 0 */
         return 1;
     for (int marks = format->marksBefore; text < end && (marks || (unsigned char)*text <= ' '); text++)
         marks -= (unsigned char)*text > ' ';
-    const int width = WidthOf(format);
-    if (width && width < end - text)
-        end = text + width;
-    if (value->kind == kTakesReal && isReal) {
+    if (value->kind == kTakesReal) {
         float single;
         double real;
         memcpy(size == sizeof single ? (void*)&single : &real, taken, size);
@@ -361,15 +321,12 @@ static inline int IsSameNumber(const char* text, int length, const struct ValueF
         return real - real == 0 || text == end || *text > '9';  /* the text itself may say "inf" */
     }
     int isTooLarge = 0;
-    const long long number = WholeNumberIn(text, end, base, isReal, &isTooLarge);
-    const int isNegative = number < 0 && *text == '-';  /* large U64 numbers are below 0 here, too */
-    if (value->kind == kTakesReal)  /* the engine reads only 32 bits of a whole number for it */
-        return !isTooLarge && number >= (isNegative ? -0x80000000ll : 0) && number <= (letter == 'd' ? 0x7FFFFFFF : 0xFFFFFFFFll);
-    if (value->kind == kTakesUnsigned && isNegative)
+    const long long number = WholeNumberIn(text, end, base, base == 10 && letter != 'd' && letter != 'u', &isTooLarge);
+    if (value->kind == kTakesUnsigned && number && *text == '-')  /* large U64 numbers are below 0 here, too */
         return 0;
-    const unsigned char *const bytes = (const unsigned char*)&number, sign = isNegative ? 0xFF : 0;
+    const unsigned char* const bytes = (const unsigned char*)&number;
     for (int i = 0; i < (int)sizeof number - size; i++)
-        if (bytes[i] != sign)
+        if (bytes[i] != (number < 0 && *text == '-' ? 0xFF : 0))
             return 0;
     return !isTooLarge && HasSameBytes((const char*)bytes + sizeof number - size, (const char*)taken, size);
 }
@@ -377,8 +334,6 @@ static inline int IsSameNumber(const char* text, int length, const struct ValueF
 static inline int ReadTakenValue(const char* text, int length, const char* format, int formatLength, const struct TakenValue* value, void* taken)
 {
     struct { const char* start; int length, step; } rest = {0};  /* refers to the text, and is only used during this call */
-    char own[2 * formatLength + 1];
-    format = WithBackslashes(format, &formatLength, own);
     FormatStrip(length, text, gDataSpace->typeMap, value->type, 0, taken, formatLength, format, &rest, 1);
     return length - rest.length;
 }
