@@ -282,16 +282,6 @@ static std::string PanelText(const UnitDatum& input, const TerminalPlace& place,
     return text + ", " + (input.panel.hasHooks ? "(PanelHook)FromPanel_" + input.name : "0") + "}";
 }
 
-// Returns how the code reads a number from the panel, if the unit's own hook changes it on the way. Several clumps may do so at once, so each lets
-// the hook change a copy of its own. The hook may read the input, too, and gets the number that it was given: meanwhile, the clump's code word has
-// a bit for each input whose hook runs. No address is so high.
-static std::string HookedInput(const UnitDatum& input, const std::string& isSet, uint32_t i)
-{
-    return isSet + "{ const unsigned word = gElement->codeWord, hooks = word < 0xFFFF0000 ? 0xFFFF0000 : word, own = " + std::to_string(1 << i % 16) +
-           "; if (!ReadDCOTransferData(gDataSpace, " + std::to_string(i) + ", &value, kTheNewest, 0, 0) && !(hooks & own)) { gElement->codeWord = hooks | own; FromPanel_" +
-           input.name + "(gDataSpace, &value); gElement->codeWord = word; } } return value;";
-}
-
 // Returns the functions with which the code reads an input: the caller's value or, without a caller, the panel's present one.
 static std::string InputAccess(const UnitDatum& input, const TerminalPlace& place, uint32_t i)
 {
@@ -302,10 +292,10 @@ static std::string InputAccess(const UnitDatum& input, const TerminalPlace& plac
         return "const struct " + input.type.items + "View* Get_" + input.name + "(void) { return ViewOf(" + std::to_string(i) + ", " + std::to_string(place.pointer) + ", " + value + ", " + status + "); }\n";
     if (input.isChanged)
         body += " }\nstatic inline " + type + "* Place_" + input.name + "(void) { return *(" + type + "**)" + At(place.pointer) + ";";
-    else if (input.type.flat && input.panel.hasHooks && !input.type.IsSession())
-        body = type + " value = " + given + "; " + HookedInput(input, isSet, i);
     else if (input.type.flat && input.type.IsSession())
         body = isSet + "CopyFromPanel(" + std::to_string(i) + ", " + At(place.operate) + "); " + body;
+    else if (input.type.flat && input.panel.hasHooks)
+        body = type + " value = " + given + "; " + isSet + "{ ReadDCOTransferData(gDataSpace, " + std::to_string(i) + ", &value, kTheNewest, 0, 0); FromPanel_" + input.name + "(gDataSpace, &value); } return value;";
     else if (input.type.flat)
         body = type + " value = " + given + "; " + isSet + "ReadFlatTransferData(gDataSpace, " + std::to_string(i) + ", &value, 0, 0); return value;";
     else if (place.copies)

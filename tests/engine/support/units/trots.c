@@ -3,10 +3,9 @@
 int ToPanel_speed(struct DSHeader* dataSpace, int* value) { return 0; }
 int FromPanel_speed(struct DSHeader* dataSpace, int* value)
 {
-    const int isFirst = *value && !__atomic_exchange_n(&isTaken, 1, __ATOMIC_SEQ_CST);
-    while (isFirst && !__atomic_load_n(&isRead, __ATOMIC_SEQ_CST) && !IsStopped())
-        RealWait(0, MilliSecs() + 1, MilliSecs(), 0);
-    *value += Get_speed();
+    if (*value)
+        RealWait(0, MilliSecs() + 100, MilliSecs(), 0);
+    *value *= 2;
     return 0;
 }
 
@@ -18,20 +17,23 @@ static ResumePoint ReadFirst(struct QElement* element)
     Set_first(speed);
     return ClumpIsDone(&running);
 }
+static ResumePoint ReadSecond(struct QElement* element)
+{
+    const int speed = Get_speed();
+    if (!speed && !IsStopped())
+        return WaitFor(0, 1, ReadSecond);
+    Set_second(speed);
+    return ClumpIsDone(&running);
+}
 ResumePoint Other(struct QElement* element)
 {
-    if (!__atomic_load_n(&isTaken, __ATOMIC_SEQ_CST) && !IsStopped())
-        return WaitFor(0, 1, Other);
-    Set_second(Get_speed());
-    __atomic_store_n(&isRead, 1, __ATOMIC_SEQ_CST);
-    return ClumpIsDone(&running);
+    Set_state(1);
+    return ReadSecond;
 }
 
 ResumePoint Main(struct QElement* element)
 {
     running = 2;
-    isTaken = isRead = 0;
     Start_Other();
-    Set_state(1);
-    return ReadFirst(element);
+    return ReadFirst;
 }
