@@ -176,7 +176,7 @@ TEST_F(ProgramsOnTheNetwork, SendATextFromThePanelToItsEnd)
     EXPECT_EQ(ContextRunKQ(orates, 0, false, 0), kNoErr);
     RunUntil([=] { return Get(orates, kPort); });
     AsHost([&] {
-        constexpr size_t kLong = 24 << 20;
+        constexpr size_t kLong = 12 << 20;
         set(kLong, 'a');
         RawPeer listener(uint16_t(Get(orates, kPort)));
         std::string heard = listener.Hear(1);

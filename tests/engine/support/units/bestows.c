@@ -11,6 +11,8 @@ static void GiveParts(void)
     Set_told(group.first);
     SetText(&word, "a word");
     Set_told((struct Reading){turns, word});
+    SetText(&word, "a word");
+    Set_both((struct Pair){word, word});
     SetText(&last.name, "last");
     struct Reading changed = last;
     changed.level = turns;

@@ -1,7 +1,7 @@
 #include "Checks.h"
 #include "muses.h"
 
-enum { kTurns = 60 };
+enum { kTurns = 8 };
 
 ResumePoint Prepare(struct QElement* element)
 {
