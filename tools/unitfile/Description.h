@@ -89,9 +89,11 @@
 //   synchronous total        a call waits until the panel has shown the value of the previous call
 //   panel    speed always    how the panel and the code exchange this value, in one or more words:
 //          always            the panel receives every value of this output, even while no viewer shows it
-//          view              "Get_speeds()" returns a struct DBLView* instead of the array: the items, and size and stride of each dimension
+//          view              "Get_speeds()" returns a struct DBLView* instead of the array: the items, and size and stride of each dimension.
+//                            Only one clump may read it while clients set it
 //          hooks             the functions "int ToPanel_speed(struct DSHeader*, double*)" and "FromPanel_speed" in the code may change
-//                            the value on its way to and from the panel
+//                            the value on its way to and from the panel. FromPanel_speed may run at each "Get_speed()", and in several
+//                            clumps at the same time, so it must not change kept texts or arrays, nor count
 //          own               the function "int Copy_speed(struct DSHeader*, void* element, const double* from, double* to)" in the code
 //                            copies the value
 //          kept              when a suspended call is repeated, it uses the caller's value again, unless a user has set another value since.

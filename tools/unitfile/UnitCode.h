@@ -330,16 +330,19 @@ static inline void ForgetHandle(void* handle)
     }
 }
 /* Prepares a value for an output, which takes over its handles: they become null where the unit owned them. Handles from an
-   input remain there, and the output gets copies. */
+   input remain there, and the output gets copies. It also gets one of a handle that the value has twice. */
 static inline void TakeOverHandles(int type, void* value)
 {
     int count;
-    const struct HandleOfType* row = HandlesOfTypes(&count);
+    const struct HandleOfType *const rows = HandlesOfTypes(&count), *row = rows;
     for (; count--; row++) {
         void **place = (void**)((char*)value + row->place), *handle;
         if (row->type != type || !(handle = *place))
             continue;
-        if (IsFromInput(handle)) {
+        int hasOtherOwner = IsFromInput(handle);
+        for (const struct HandleOfType* former = row; former > rows && (--former)->type == type;)
+            hasOtherOwner |= *(void**)((char*)value + former->place) == handle;
+        if (hasOtherOwner) {
             *place = 0;
             CopyValueAs(row->handleType, &handle, place, sizeof handle);
         }

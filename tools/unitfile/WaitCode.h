@@ -310,9 +310,13 @@ static inline void DisposeQueueWaits(struct UnitSignals* signals, unsigned clump
         signals->disposeQueueWaits(&signals->clumps[i]);
 }
 
+/* A clump that waits is left behind, unless the run is being stopped: it is woken then, and has last steps to do. */
 static inline int IsOtherBusy(struct UnitSignals* signals, unsigned number, struct QElement* clump)
 {
-    return clump != gElement && (__atomic_exchange_n(&signals->clumps[number].next, 0, __ATOMIC_SEQ_CST) || IsClumpBusy(clump));
+    ResumePoint (**next)(struct QElement*) = &signals->clumps[number].next;
+    if (clump == gElement)
+        return 0;
+    return (IsBeingStopped() ? __atomic_load_n(next, __ATOMIC_SEQ_CST) : __atomic_exchange_n(next, 0, __ATOMIC_SEQ_CST)) || IsClumpBusy(clump);
 }
 static inline int AreOthersBusy(struct UnitSignals* signals)
 {

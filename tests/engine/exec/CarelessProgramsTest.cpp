@@ -28,8 +28,9 @@ TEST_F(CarelessPrograms, WaitAsTheyMean)
 TEST_F(CarelessPrograms, KeepTheirValuesAndColumns)
 {
     Load("parrots.kq");
+    Load("plucks.kq");
     const Temporarily showing(&gDebugging, 1);
-    for (const char* const name : {"tabulates.kq", "copiers.kq"}) {
+    for (const char* const name : {"tabulates.kq", "copiers.kq", "bestows.kq"}) {
         Gexon* const unit = Load(name);
         for (int32_t run = 0; run < 2; run++) {
             RunToEnd(unit);
@@ -40,6 +41,34 @@ TEST_F(CarelessPrograms, KeepTheirValuesAndColumns)
     const std::string lines(reinterpret_cast<const char*>(LHStrBuf(shown)), size_t(LHStrLen(shown)));
     EXPECT_NE(lines.find("Dequeue did nothing: the queue \"levels\" was never made, or is gone"), lines.npos) << lines;
     EXPECT_NE(lines.find("Enqueue did nothing: the queue \"never\" was never made, or is gone"), lines.npos) << lines;
+}
+
+TEST_F(CarelessPrograms, GiveAwayRecordsFromTwoClumps)
+{
+    enum { kFirst, kSecond, kLost };
+    Gexon* const unit = Load("clashes.kq");
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kLost), 0);
+}
+
+// The test sets the next title whenever the program has read one.
+TEST_F(CarelessPrograms, MakeTextsWhileTheyReadThoseOfThePanel)
+{
+    enum { kTitle, kTurn, kProblems };
+    Gexon* const unit = Load("muses.kq");
+    for (int32_t run = 0; run < 3; run++) {
+        int32_t turn = Get(unit, kTurn);
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+        RunUntil([&] {
+            if (Get(unit, kTurn) != turn) {
+                turn = Get(unit, kTurn);
+                const AutoDSHandle<LStrHandle> title(NewLStrFromStdString("the title" + std::string(1, char('a' + turn % 26))));
+                Set(unit, kTitle, title.Get());
+            }
+            return !IsActive(unit);
+        });
+        EXPECT_EQ(TextAt(unit, kProblems), "") << run;
+    }
 }
 
 TEST_F(CarelessPrograms, TellErrorsOfTheNetworkFromThoseOfUnits)

@@ -57,6 +57,32 @@ private:
     PrEQ* const m_system;
 };
 
+// Holds up the thread that ends the other clump's wait in forsakes.kq, until the next run has begun or a moment has passed.
+struct LateWake : SilentObserver {
+    explicit LateWake(const Gexon* unit) : clump(&unit->m_execution.dataBlock->Header()->clumps[1])
+    {
+        EXPECT_EQ(ExecObserverDispatcher::GetInstance()->AttachObserver(this), kNoErr);
+    }
+    ~LateWake() { EXPECT_EQ(ExecObserverDispatcher::GetInstance()->DetachObserver(this), kNoErr); }
+    LateWake(const LateWake&) = delete;
+
+    void EnqueuedElement(QElement* queued) override
+    {
+        if (queued != clump)
+            return;
+        if (!start)
+            start = clump->resumePoint;
+        if (clump->resumePoint == start || hasCome.exchange(true))
+            return;
+        for (int32_t tries = 0; !isNextRun && tries < 200; tries++)
+            ThSleep(1);
+    }
+
+    const QElement* const clump;
+    void* start = nullptr;  // where the clump begins; any other resume point is that of a wait
+    std::atomic<bool> hasCome = false, isNextRun = false;
+};
+
 }  // namespace
 
 TEST_F(Waits, WhoWakesAClumpNeedsNothingOfItsUnit)
@@ -234,4 +260,15 @@ TEST_F(Waits, OfProgramsThatShareAConnectionAreTheirOwn)
     RunUntil([=] { return !IsActive(listener); });
     EXPECT_EQ(Get(listener, kErr), kNoErr);
     EXPECT_EQ(NCClose(conn), kNoErr);
+}
+
+// The clump's wake-up is on its way when the one that ends the run looks whether others still run.
+TEST_F(Waits, AClumpHasItsLastStepsThoughAnotherHasEndedTheProgramWithAnError)
+{
+    enum { kLeaves, kAlone, kBegun, kSaved };
+    Gexon* const unit = Load("forsakes.kq");
+    const LateWake wake(unit);
+    RunToEnd(unit);
+    EXPECT_TRUE(wake.hasCome);
+    EXPECT_EQ(Get(unit, kSaved), 1);
 }

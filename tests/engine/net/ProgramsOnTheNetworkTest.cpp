@@ -162,6 +162,32 @@ TEST_F(ProgramsOnTheNetwork, SendWholeLinesFromSeveralClumps)
     EXPECT_EQ(Get(chants, kWhole), 2 * Get(chants, kRounds));
 }
 
+// The text is longer than what the sockets hold, so most of it is sent when the next ones have been set and read.
+TEST_F(ProgramsOnTheNetwork, SendATextFromThePanelToItsEnd)
+{
+    enum { kWord, kPort, kLength };
+    Gexon* const orates = Load("orates.kq");
+    const auto set = [=](size_t size, char letter) {
+        const AutoDSHandle<LStrHandle> text(NewLStrFromStdString(std::string(size, letter)));
+        Set(orates, kWord, text.Get());
+        while (Get(orates, kLength) != int32_t(size))
+            ThSleep(1);
+    };
+    EXPECT_EQ(ContextRunKQ(orates, 0, false, 0), kNoErr);
+    RunUntil([=] { return Get(orates, kPort); });
+    AsHost([&] {
+        constexpr size_t kLong = 12 << 20;
+        set(kLong, 'a');
+        RawPeer listener(uint16_t(Get(orates, kPort)));
+        std::string heard = listener.Hear(1);
+        set(kLong - 1, 'b');
+        set(kLong - 2, 'c');
+        heard += listener.Hear(kLong - 1);
+        EXPECT_EQ(heard.find_first_not_of('a'), heard.npos);
+    });
+    Stop(orates);
+}
+
 TEST_F(ProgramsOnTheNetwork, UseADoorThatAllOthersUseAtThisMoment)
 {
     Gexon* const latches = Load("latches.kq");

@@ -111,7 +111,7 @@ TEST_F(PanelClientsOfTheEngine, ShowAUnitAndOperateIt)
 
 TEST_F(PanelClientsOfTheEngine, SetATextWhileAClumpTakesTheFormerOne)
 {
-    enum { kWord, kNext, kState, kLast, kBegun = 1, kTakesWord };
+    enum { kWord, kNext, kState, kLast, kSeen, kBegun = 1, kTakesWord };
     Gexon* const unit = Load("overtakes.kq");
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "overtakes.kq");
@@ -123,6 +123,7 @@ TEST_F(PanelClientsOfTheEngine, SetATextWhileAClumpTakesTheFormerOne)
     client.SayOf(ref, kFPSetControlValues, Word(1) + "c", {kNext, 5, 0});
     RunUntil([=] { return !IsActive(unit); });
     EXPECT_EQ(Get(unit, kLast), 2) << "the first text has replaced the second";
+    EXPECT_EQ(Get(unit, kSeen), 2) << "the other clump got a former text";
 }
 
 TEST_F(PanelClientsOfTheEngine, HaveAReentrantUnitEachForHimself)

@@ -24,7 +24,7 @@ static ResumePoint SeeNext(struct QElement* element)
 {
     if (!Length(Get_next()) && !IsStopped())
         return WaitFor(0, 1, SeeNext);
-    Get_word();
+    Set_seen(Length(Get_word()));
     __atomic_store_n(&isNextSeen, 1, __ATOMIC_SEQ_CST);
     return ClumpIsDone(&running);
 }
