@@ -41,10 +41,19 @@ static void EndRun(Gexon* unit)
     ContextResetDataSpace(unit->m_execution.dataBlock, 1);
 }
 
+bool IsKeptByOthers(LinkObj* object)
+{
+    bool isKept = false;
+    for (AllRefsIterator refs(object->GetRefdBy()); refs.More(); refs.Next())
+        isKept |= !refs.Current()->ConsentsToPurgeRefee();
+    return isKept;
+}
+
 // Returns whether the unit has no run of its own, but runs or gets ready for a caller, which keeps it loaded.
 static bool WorksForCaller(const Gexon* unit)
 {
-    return !HasOwnRun(unit->m_execution.GetKQExecState()) && (unit->m_callers.Count() > 0 || unit->IsClone());
+    const bool hasCaller = unit->m_callers.Count() > 0 || unit->IsClone() || (unit->m_linkObj && IsKeptByOthers(unit->m_linkObj));
+    return !HasOwnRun(unit->m_execution.GetKQExecState()) && hasCaller;
 }
 
 bool KQIsProbe(const Gexon* unit)

@@ -28,6 +28,7 @@ bool KQHoldCountIsZero(const Gexon* unit);                    // any thread
 bool KQIsProbe(const Gexon* unit);                            // any thread
 bool HostHas(const Gexon* unit);  // a development host has it open, or has left it to run on. The host decides when it closes
 bool KQIsPurgeableCore(Gexon* unit);                          // for a unit without link object
+bool IsKeptByOthers(LinkObj* object);                         // whether others refer to the object in ways that keep it loaded
 void ForcePurgeable(Gexon* unit);                             // drops all holds on an original
 void PostPurgeKQ(Gexon* unit, PurgeMode mode);                // posts the purge; a unit that is still needed remains
 bool RunsItself(const Gexon* unit);                           // and not for a caller

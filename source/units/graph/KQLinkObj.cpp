@@ -230,10 +230,7 @@ void KQLinkObj::AskAgain()
         return;
     if (HasOwnRun(m_unit->m_execution.GetKQExecState()))
         return CloseAtEndOfRun(m_unit);
-    bool hasCallers = false;
-    for (AllRefsIterator refs(GetRefdBy()); refs.More(); refs.Next())
-        hasCallers |= !refs.Current()->ConsentsToPurgeRefee();
-    if (hasCallers && HasConsentToPurge())  // the callers are being removed now
+    if (IsKeptByOthers(this) && HasConsentToPurge())  // the callers are being removed now
         (void)CloseOperation::GCloseOp().AddToCloseList(this, false);  // without memory the unit remains loaded
 }
 

@@ -38,7 +38,7 @@ protected:
         InstallWebServer();
         ScriptedEngine::SetUp();
         RunUntil([] { return Component<IWebServerModule>::Get().IsOn(); });
-        for (const char* const file : {"broods.kq", "broodclones.kq", "callsbroods.kq", "opensbroods.kq", "sum.kq", "endless.kq"})
+        for (const char* const file : {"broods.kq", "broodclones.kq", "callsbroods.kq", "opensbroods.kq", "refersbroods.kq", "sum.kq", "endless.kq"})
             Place(file);
         TSAllowIncomingConnections();
     }
@@ -295,22 +295,24 @@ TEST_F(PreparedRuns, BeginAlsoIfTheCodeWasStoppedForOthers)
 // Programs that start with the engine prepare their runs outside of the main loop, so that clients can close units meanwhile.
 TEST_F(PreparedRuns, BeginAlsoIfAClientClosesAUnitThatTheyCall)
 {
-    Gexon* const caller = Load("callsbroods.kq");
-    std::thread client([&] {
-        const Gexon* const broods = AwaitPreparation();
-        {
-            RawCaller other(PortForCallers());
-            EXPECT_TRUE(other.Open("/c/broods.kq"));
-        }
-        UntilInAnyLoop([&] { return !KQHasReferences(broods, nullptr); });
-        AwaitClosings();
-        LetPrepare(broods);
-    });
-    EXPECT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr);
-    client.join();
-    RunUntil([&] { return !IsActive(caller); });
-    EXPECT_EQ(Get(caller, 0), 42);
-    RemoveUnit(caller);
+    for (const char* const program : {"callsbroods.kq", "refersbroods.kq"}) {
+        Gexon* const caller = Load(program);
+        std::thread client([&] {
+            const Gexon* const broods = AwaitPreparation();
+            {
+                RawCaller other(PortForCallers());
+                EXPECT_TRUE(other.Open("/c/broods.kq"));
+            }
+            UntilInAnyLoop([&] { return !KQHasReferences(broods, nullptr); });
+            AwaitClosings();
+            LetPrepare(broods);
+        });
+        EXPECT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr) << program;
+        client.join();
+        RunUntil([&] { return !IsActive(caller); });
+        EXPECT_EQ(Get(caller, 0), 42) << program;
+        RemoveUnit(caller);
+    }
 }
 
 // Another program has loaded the unit, too, but doesn't run.
