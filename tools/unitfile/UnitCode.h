@@ -254,8 +254,13 @@ static inline void CopyNewestText(const struct PanelText* text, struct TextCopy*
     void* newest = 0;
     const unsigned changes = CountTextChanges(text);
     copy->isRead = 1;  /* not later, because the hook may read the input itself */
-    if (copy->change == changes || ReadDCOTransferData(gDataSpace, text->element, &newest, kTheNewest, 0, 0))
+    if (copy->change == changes)
+        return;
+    InflateDefDataDSTM(gDataSpace->typeMap, text->type, &newest);  /* values of a fixed size are copied only into memory of that size */
+    if (ReadDCOTransferData(gDataSpace, text->element, &newest, kTheNewest, 0, 0)) {
+        FreeValue(text->type, &newest, sizeof newest);
         return;  /* without memory for the copy, the clump's next function tries again */
+    }
     if (text->hookOrNone)
         text->hookOrNone(gDataSpace, &newest);
     FreeValue(text->type, &copy->value, sizeof copy->value);
@@ -325,8 +330,9 @@ static inline void ForgetHandle(void* handle)
     int count;
     const int* place = OwnedHandles(&count);
     for (; count--; place++) {
-        void* owned = handle;
-        __atomic_compare_exchange_n((void**)UNIT_AT(*place), &owned, 0, 0, __ATOMIC_RELAXED, __ATOMIC_RELAXED);
+        void **owner = (void**)UNIT_AT(*place), *owned = handle;
+        if (__atomic_load_n(owner, __ATOMIC_RELAXED) == handle)  /* most places have another one, and exchanges are slow */
+            __atomic_compare_exchange_n(owner, &owned, 0, 0, __ATOMIC_RELAXED, __ATOMIC_RELAXED);
     }
 }
 /* Prepares a value for an output, which takes over its handles: they become null where the unit owned them. Handles from an
@@ -669,13 +675,13 @@ static inline void TakePlaceOfOutput(const struct KQParam* param, void* pointer,
 {
     *(void**)pointer = param->value && !param->size ? param->value : panelValue;
 }
-/* Sets an output that shares an input's memory. In most cases it is the same value, changed in place. */
 static inline int HasSameBytes(const char* one, const char* other, int size)
 {
     while (size && *one++ == *other++)
         size--;
     return !size;
 }
+/* Sets an output that shares an input's memory. In most cases it is the same value, changed in place. */
 static inline void PutInPlace(int type, void* place, void* value, int size)
 {
     if (HasSameBytes(place, value, size))

@@ -118,12 +118,7 @@ public:
         for (const LinkObjWatcher& each : m_objects)
             if (const Gexon* const unit = UnitOf(each.Get()); unit && unit->GetContext() == context && Ends(unit))
                 units.push_back(unit);
-        std::vector<DataSpace*> runs = RunsOf(units);
-        std::erase_if(runs, [this](const DataSpace* each) {  // other programs go on to call what they have opened
-            const Gexon* const unit = each->Header()->unit;
-            return unit->GetOriginal()->m_linkObj->HasFlags(m_opened) && !RunsItself(unit);
-        });
-        return StopInTime(runs, context);
+        return StopInTime(RunsOf(units), context);
     }
     void Close(RTConnection& host)
     {

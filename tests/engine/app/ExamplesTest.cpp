@@ -271,6 +271,8 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { best.name = text; }\n", ":2: error: best.name and text would share their texts"},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    (*lines)->items[2] = best.name;\n}\n", ":4: error: lines[] and best.name would share their texts"},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    Set_answer((*lines)->items[0]);\n}\n", ":4: error: answer and lines[] would share their texts"},
+        {"#include \"mine.h\"\nvoid f(void) { Set_answer((*Get_names())->items[0]); }\n", ":2: error: answer and Get_names()[] would share their texts"},
+        {"#include \"mine.h\"\nstatic struct LStr** Copy(struct LStr** given) { return SetText(&other, given); }\nvoid f(void) { Set_answer(Copy((*lines)->items[0])); }\n", nullptr, true},
         {"#include \"mine.h\"\nint f(void)\n{\n    if (text == other)\n        return 1;\n    return 0;\n}\n", ":4: warning: this doesn't compare the texts of text and other", true},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    text = other;\n    best.name = (*lines)->items[0];\n    other = 0;\n    (*lines)->items[0] = 0;\n}\n", nullptr, true},
         {"#include \"mine.h\"\nint f(void)\n{\n    if (number) {\n        text = other;\n        return 1;\n    }\n    other = 0;\n    return 0;\n}\n", ":5: error: text and other would share their texts"},
@@ -337,7 +339,7 @@ TEST(UnitCode, IsExplained)
     fs::create_directory(folder + "/steps");
     std::ofstream(folder + "/ends.h") << "#pragma once\n#include \"./steps/steps.h\"\n#define END RunIsDone()\n";
     std::ofstream(folder + "/steps/steps.h") << "#pragma once\n#include \"../ends.h\"\n";
-    std::ofstream(unit) << "input name String\noutput answer String\nkeep number I32\nkeep text String\nkeep other String\ncluster Reading name String level DBL\nkeep best Reading\n"
+    std::ofstream(unit) << "input name String\ninput names String[]\noutput answer String\nkeep number I32\nkeep text String\nkeep other String\ncluster Reading name String level DBL\nkeep best Reading\n"
                            "keep lines String[]\nkeep height DBL\nkeep queue U32\ninput step I32\nkeep fault Error\nkeep levels DBL[]\nkeep result I32\nkeep error I32\nkeep cnt I32\n"
                            "keep file Path\nfunction Sum rig.out rig_sum DBL[]\ncall Tell teller\ncall Warn warner\nclump Main\n";
     std::ofstream(folder + "/teller.unit") << "input word String\nclump Main\n";

@@ -54,7 +54,7 @@ TEST_F(CarelessPrograms, GiveAwayRecordsFromTwoClumps)
 // The test sets the next title whenever the program has read one.
 TEST_F(CarelessPrograms, MakeTextsWhileTheyReadThoseOfThePanel)
 {
-    enum { kTitle, kTurn, kProblems };
+    enum { kTitle, kTurn, kProblems, kRow, kMark };
     Gexon* const unit = Load("muses.kq");
     for (int32_t run = 0; run < 3; run++) {
         int32_t turn = Get(unit, kTurn);
@@ -63,6 +63,7 @@ TEST_F(CarelessPrograms, MakeTextsWhileTheyReadThoseOfThePanel)
             if (Get(unit, kTurn) != turn) {
                 turn = Get(unit, kTurn);
                 const AutoDSHandle<LStrHandle> title(NewLStrFromStdString("the title" + std::string(1, char('a' + turn % 26))));
+                Set(unit, kMark, title.Get());
                 Set(unit, kTitle, title.Get());
             }
             return !IsActive(unit);

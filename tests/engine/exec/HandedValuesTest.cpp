@@ -264,6 +264,12 @@ TEST_F(HandedValues, AreDefaultsAlsoIfOutsideCodeCalls)
         EXPECT_EQ(last, 42);
         params.resize(2);  // without the text
     }
+    // In a damaged file, a number may stand at the text's place. It isn't taken for one.
+    DSHeader* const header = unit->m_execution.dataBlock->Header();
+    std::swap(*DSFPElement(header, 129), *DSFPElement(header, 131));
+    EXPECT_EQ(CallReservedKQRefv(ref, params), kNoErr) << Lines();
+    EXPECT_EQ(length, 4);
+    std::swap(*DSFPElement(header, 129), *DSFPElement(header, 131));
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }
 

@@ -15,6 +15,7 @@ static ResumePoint MakeRow(struct QElement* element)
 {
     if (seen < turns && !IsStopped())
         return WaitFor(0, 1, MakeRow);
+    CHECK((*Get_mark())->str[9] == 'a' + turns % 26);
     AddText(&line, "my own row");
     CHECK(IsText(line, "my own row"));
     Set_row(line);
