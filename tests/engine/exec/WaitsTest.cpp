@@ -1,6 +1,7 @@
 // Clumps wait in the ways that programs have for it: what wakes them, what their waits leave behind, and which values they find afterwards.
 #include "core/memory/AutoDeletor.h"
 #include "core/signals/Occurrence.h"
+#include "engine/support/LateWake.h"
 #include "engine/support/RunningEngine.h"
 #include "exec/systems/ESystem.h"
 #include "net/JQSocket.h"
@@ -55,32 +56,6 @@ private:
 
     static inline std::atomic<State> s_state;
     PrEQ* const m_system;
-};
-
-// Holds up the thread that ends the other clump's wait in forsakes.kq, until the next run has begun or a moment has passed.
-struct LateWake : SilentObserver {
-    explicit LateWake(const Gexon* unit) : clump(&unit->m_execution.dataBlock->Header()->clumps[1])
-    {
-        EXPECT_EQ(ExecObserverDispatcher::GetInstance()->AttachObserver(this), kNoErr);
-    }
-    ~LateWake() { EXPECT_EQ(ExecObserverDispatcher::GetInstance()->DetachObserver(this), kNoErr); }
-    LateWake(const LateWake&) = delete;
-
-    void EnqueuedElement(QElement* queued) override
-    {
-        if (queued != clump)
-            return;
-        if (!start)
-            start = clump->resumePoint;
-        if (clump->resumePoint == start || hasCome.exchange(true))
-            return;
-        for (int32_t tries = 0; !isNextRun && tries < 200; tries++)
-            ThSleep(1);
-    }
-
-    const QElement* const clump;
-    void* start = nullptr;  // where the clump begins; any other resume point is that of a wait
-    std::atomic<bool> hasCome = false, isNextRun = false;
 };
 
 }  // namespace
@@ -267,7 +242,7 @@ TEST_F(Waits, AClumpHasItsLastStepsThoughAnotherHasEndedTheProgramWithAnError)
 {
     enum { kLeaves, kAlone, kBegun, kSaved };
     Gexon* const unit = Load("forsakes.kq");
-    const LateWake wake(unit);
+    const LateWake wake(unit, 1);
     RunToEnd(unit);
     EXPECT_TRUE(wake.hasCome);
     EXPECT_EQ(Get(unit, kSaved), 1);
