@@ -247,3 +247,20 @@ TEST_F(Waits, AClumpHasItsLastStepsThoughAnotherHasEndedTheProgramWithAnError)
     EXPECT_TRUE(wake.hasCome);
     EXPECT_EQ(Get(unit, kSaved), 1);
 }
+
+TEST_F(Waits, AClumpThatWasLeftBehindIsNotWokenInTheNextRun)
+{
+    enum { kLeaves, kAlone, kBegun, kSaved };
+    Gexon* const unit = Load("forsakes.kq");
+    LateWake wake(unit, 1);
+    Set(unit, kLeaves, true);
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kBegun), 1);
+    EXPECT_TRUE(wake.hasCome);
+    Set(unit, kAlone, true);
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+    RunUntil([=] { return !Get(unit, kBegun); });
+    wake.isLateEnough = true;
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(Get(unit, kBegun), 0) << "the clump ran though it wasn't started";
+}
