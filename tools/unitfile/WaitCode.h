@@ -250,6 +250,7 @@ static ResumePoint LeaveCallElsewhere(struct QElement* element)
 
 /* -- Other clumps: what they do at present, and starting them. */
 
+/* Also returns 1 for a clump that has stopped the program with an error, and continues when the others have been told to stop. */
 static inline int IsClumpCalling(struct QElement* clump)
 {
     __atomic_thread_fence(__ATOMIC_ACQUIRE);  /* reads everything anew, and before what is read next */
@@ -258,7 +259,7 @@ static inline int IsClumpCalling(struct QElement* clump)
     for (int i = 0; i < init->callOffsetCount; i++, call += 2)
         if (*call && **call && (**call)->running && (**call)->entry.caller == clump)
             return 1;
-    return METHOD_OF(clump) != 0;
+    return METHOD_OF(clump) != 0 || ((volatile struct QElement*)clump)->state == kQESuspended;
 }
 /* Returns whether a thread runs the clump. For a moment this is also true when it has just ended or begun to
    wait. */

@@ -264,3 +264,16 @@ TEST_F(Waits, AClumpThatWasLeftBehindIsNotWokenInTheNextRun)
     RunUntil([=] { return !IsActive(unit); });
     EXPECT_EQ(Get(unit, kBegun), 0) << "the clump ran though it wasn't started";
 }
+
+// The main thread stops the program only when another clump has already wanted to end the run.
+TEST_F(Waits, AClumpThatEndsTheProgramWithAnErrorIsNotLeftBehind)
+{
+    enum { kLeaves, kAlone, kBegun, kSaved, kFails };
+    Gexon* const unit = Load("forsakes.kq");
+    Set(unit, kLeaves, true);
+    Set(unit, kFails, true);
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+    ThSleep(200);
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(unit->m_execution.dataBlock->Header()->clumps[1].state, kQEIdle) << "the next stop would let it go on";
+}
