@@ -1,5 +1,5 @@
 // randomunits SEED_FILE FOLDER: writes the units of that seed into the folder, as descriptions and C code.
-#include "randomunits/RandomUnits.h"
+#include "randomunits/RandomActs.h"
 #include <cstdio>
 #include <fstream>
 #include <set>
@@ -9,7 +9,6 @@ using namespace randomunits;
 namespace {
 
 std::string N(int64_t number) { return std::to_string(number); }
-std::string FieldName(const ValueType& cluster, size_t i) { return "f" + cluster.code + N(int64_t(i)); }
 
 std::string DescriptionOfTypes(const UnitSet& set)
 {
@@ -40,6 +39,9 @@ public:
             m_text += (terminal.isInput ? "input " : terminal.isChart ? "chart " : "output ") + terminal.name + " " + terminal.type->name + " " + terminal.value + "\n";
         for (const Terminal& terminal : m_unit.terminals)
             DescribeWays(terminal);
+        for (const Terminal& terminal : m_unit.terminals)
+            if (terminal.getsKept)
+                m_text += "keep own_" + terminal.name + " " + terminal.type->name + "\n";
         m_text += "keep total U32\nkeep busy I32\nkeep running I32\nkeep ran I32\nkeep anEXT EXT\nkeep aPath Path\nkeep aVariant Variant\nkeep aBoolean Boolean\n";
         if (m_unit.pipe.count)
             m_text += "keep pipe U32\nkeep sent " + m_unit.pipe.type->name + "\nkeep taken " + m_unit.pipe.type->name +
@@ -87,17 +89,8 @@ public:
     }
 
 private:
-    static std::string Place(size_t clump, size_t step) { return N(int64_t(clump)) + "_" + N(int64_t(step)); }
     static std::string ClumpName(size_t clump) { return clump ? "Clump" + N(int64_t(clump)) : "Main"; }
     const Unit& Called(const Step& step) const { return m_set.units[size_t(step.unit)]; }
-    // Returns whether the caller has a kept value for the terminal. A call by reference needs one for each
-    // wired terminal, except for outputs that share an input's memory.
-    static bool IsKept(const Step& step, const Unit& unit, size_t i)
-    {
-        const Terminal& terminal = unit.terminals[i];
-        return step.wired[i] && (terminal.isInput || (step.kind == Step::kCallByReference && terminal.sharedInput < 0));
-    }
-
     void DescribeWays(const Terminal& terminal)
     {
         if (terminal.isChanged)
@@ -120,6 +113,10 @@ private:
             m_text += "keep g" + place + " " + m_set.globals[size_t(step.value)].type->name + "\n";
             m_usesGlobals = true;
         }
+        if (step.act.to.value == "p" + place)
+            m_text += "keep p" + place + " " + step.act.to.type->name + "\n";
+        if (step.act.kind == Act::kQueue)
+            m_text += "keep q" + place + " U32\n";
         if (step.unit < 0)
             return;
         const Unit& unit = Called(step);
@@ -170,6 +167,8 @@ private:
         if (step.unit >= 0)
             for (const Terminal& terminal : Called(step).terminals)
                 DefineType(terminal.type);
+        if (step.act.to.IsGiven())
+            DefineType(step.act.to.whole);
     }
 
     // They change nothing.
@@ -194,13 +193,15 @@ private:
     {
         m_text += "\nstatic void Finish(void)\n{\n    unsigned seed = total;\n";
         for (const Terminal& terminal : m_unit.terminals)
-            if (terminal.isChanged)
+            if (terminal.isChanged && terminal.giver < 0)
                 m_text += "    RENEW(" + terminal.name + ", " + terminal.type->code + ", &seed, Place_" + terminal.name + "())\n";
         for (size_t i = 0; i < m_unit.terminals.size(); i++) {
             const Terminal& terminal = m_unit.terminals[i];
-            if (terminal.sharedInput >= 0)
+            if (terminal.getsKept)
+                m_text += "    RENEW(own_" + terminal.name + ", " + terminal.type->code + ", &seed, &own_" + terminal.name + ")\n    Set_" + terminal.name + "(own_" + terminal.name + ");\n";
+            else if (terminal.sharedInput >= 0)
                 m_text += "    Set_" + terminal.name + "(*Place_" + m_unit.terminals[size_t(terminal.sharedInput)].name + "());\n";
-            else if (!terminal.isInput)
+            else if (!terminal.isInput && terminal.giver < 0)
                 m_text += "    " + (terminal.isConditional ? "if (total >> " + N(int64_t(i)) + " & 1) " : "") + "{\n        " + terminal.type->cType +
                           " value = {0};\n        Draw_" + terminal.type->code + "(&seed, &value);\n        " + (terminal.isChart ? "Draw_" : "Set_") + terminal.name + "(value);\n    }\n";
         }
@@ -224,6 +225,8 @@ private:
         m_text += "\nstatic ResumePoint End_" + number + "(struct QElement* element)\n{\n" + EndOfPipe(clump) + "    __atomic_xor_fetch(&total, " + sum +
                   ", __ATOMIC_ACQ_REL);\n    if (!__atomic_sub_fetch(&busy, 1, __ATOMIC_ACQ_REL))\n        Finish();\n    return " +
                   (m_unit.clumps.size() > 1 ? "ClumpIsDone(&running)" : "RunIsDone()") + ";\n}\n";
+        if (!steps.empty())
+            m_text += "static ResumePoint Step_" + Place(clump, 0) + "(struct QElement* element);\n";
         for (size_t i = steps.size(); i-- > 0;) {
             const std::string next = i + 1 < steps.size() ? "Step_" + Place(clump, i + 1) : "End_" + number;
             WriteStep(steps[i], Place(clump, i), sum, "round_" + number, next, "End_" + number);
@@ -249,6 +252,11 @@ private:
         } else if (step.kind == Step::kReceive) {
             m_text += m_unit.pipe.isQueue ? "RECEIVE(" : "AWAIT(";
             m_text += place + ", " + sum + ", " + m_unit.pipe.type->code + ", " + N(m_unit.pipe.count) + ", " + next + ", " + end + ")\n";
+        } else if (step.kind == Step::kAct) {
+            if (step.rounds > 1)
+                m_text += "static ResumePoint Again_" + place + "(struct QElement* element)\n{\n    if (++" + round + " < " + N(step.rounds) +
+                          ")\n        return Step_" + place.substr(0, place.find('_')) + "_0(element);\n    " + round + " = 0;\n    return " + next + "(element);\n}\n";
+            WriteAct(step.act, place, sum, step.rounds > 1 ? "Again_" + place : next, end);
         } else if (step.kind == Step::kGlobal) {
             const Terminal& value = m_set.globals[size_t(step.value)];
             const std::string kept = "g" + place, &type = value.type->code;
@@ -263,6 +271,67 @@ private:
             m_text += "}\n";
         }
     }
+    // Gives arrays the elements that the part lies in.
+    void WriteReach(const Part& part)
+    {
+        Type type = part.whole;
+        for (size_t i = 0; i < part.path.size(); i++) {
+            const bool isArray = type->kind == ValueType::kArray;
+            if (isArray)
+                m_text += "    REACH(" + CodeOf(part, i) + ", " + N(part.path[i]) + ")\n";
+            type = type->parts[isArray ? 0 : size_t(part.path[i])];
+        }
+    }
+    std::string CodeOfAct(const Act& act, const std::string& sum) const
+    {
+        const std::string to = act.to.IsGiven() ? CodeOf(act.to) : "", from = act.from.empty() || !act.from[0].IsGiven() ? "" : CodeOf(act.from[0]);
+        const Terminal* const output = act.output < 0 ? nullptr : &m_unit.terminals[size_t(act.output)];
+        std::string fields;
+        switch (act.kind) {
+        case Act::kLook:
+        case Act::kQueue: return "";
+        case Act::kDraw: return "RENEW(" + to + ", " + act.to.type->code + ", &" + sum + ", &" + to + ")";
+        case Act::kCopy: return "CopyValue(" + to + ", " + from + ");";
+        case Act::kWriteText: return "SetText(&" + to + ", " + from + ");";
+        case Act::kAddText: return "ADD(" + to + ", " + from + ", AddText(&" + to + ", " + from + "))";
+        case Act::kAddValue: return "ADD(" + to + ", " + from + ", AddValue(&" + to + ", \"%s\", " + from + "))";
+        case Act::kResize: return "ResizeArray(&" + to + ", " + N(act.number) + ");";
+        case Act::kChangeNumber: return "Draw_" + act.to.type->code + "(&" + sum + ", &" + to + ");";
+        case Act::kGive: return "Set_" + output->name + "(" + from + ");";
+        case Act::kGiveMade:
+            for (size_t i = 0; i < act.from.size(); i++)
+                if (act.from[i].IsGiven())
+                    fields += (fields.empty() ? "." : ", .") + FieldName(*output->type, i) + " = " + CodeOf(act.from[i]);
+            return "Set_" + output->name + "((" + output->type->cType + "){" + fields + "});";
+        case Act::kGiveChanged:
+            return "{\n        " + output->type->cType + " changed = " + from + ";\n        changed." + FieldName(*output->type, size_t(act.number)) + " = " +
+                   CodeOf(act.from[1]) + ";\n        Set_" + output->name + "(changed);\n    }";
+        }
+        return "";
+    }
+    void WriteAct(const Act& act, const std::string& place, const std::string& sum, const std::string& next, const std::string& end)
+    {
+        const bool isQueue = act.kind == Act::kQueue;
+        m_text += std::string("static ResumePoint ") + (isQueue ? "Passed_" : "Step_") + place + "(struct QElement* element)\n{\n" +
+                  (isQueue ? "    DisposeQueue(q" + place + ");\n" : "") + "    if (IsStopped())\n        return " + end + "(element);\n";
+        std::vector<Part> parts = act.from;
+        if (act.to.IsGiven())
+            parts.push_back(act.to);
+        if (!isQueue)
+            for (const Part& part : parts)
+                WriteReach(part);
+        if (const std::string code = CodeOfAct(act, sum); !code.empty())
+            m_text += "    " + code + "\n";
+        for (const Part& part : parts)
+            if (part.IsGiven())
+                m_text += "    COUNT(" + part.whole->code + ", &" + sum + ", " + part.value + ")\n";
+        m_text += "    return " + next + "(element);\n}\n";
+        if (!isQueue)
+            return;
+        m_text += "PASS(" + place + ", " + CodeOf(act.from[0]) + ")\nstatic ResumePoint Step_" + place + "(struct QElement* element)\n{\n    if (IsStopped())\n        return " + end + "(element);\n";
+        WriteReach(act.from[0]);
+        m_text += "    return Pass_" + place + "(element);\n}\n";
+    }
     void WriteBack(const Step& step, const std::string& place, const std::string& sum, const std::string& round, const std::string& next, const std::string& end)
     {
         const Unit& unit = Called(step);
@@ -276,14 +345,6 @@ private:
             m_text += "    if (++" + round + " < " + N(step.rounds) + ")\n        return Step_" + place + (step.givesWay ? "" : "(element)") + ";\n    " + round + " = 0;\n";
         m_text += "    return " + next + "(element);\n}\n";
     }
-    static std::string NameOfValue(const Step& step, const Unit& unit, size_t i, const std::string& place)
-    {
-        const Terminal& terminal = unit.terminals[i];
-        if (terminal.isInput || IsKept(step, unit, i))
-            return "k" + place + terminal.name;
-        const bool isInInput = step.kind == Step::kCallByReference && terminal.sharedInput >= 0;
-        return isInInput ? "k" + place + unit.terminals[size_t(terminal.sharedInput)].name : "C" + place + "_" + terminal.name;
-    }
     void WriteCall(const Step& step, const std::string& place, const std::string& sum)
     {
         const Unit& unit = Called(step);
@@ -291,7 +352,9 @@ private:
         for (size_t i = 0; i < unit.terminals.size(); i++) {
             const Terminal& terminal = unit.terminals[i];
             const std::string name = NameOfValue(step, unit, i, place);
-            if (terminal.isInput && step.wired[i])
+            if (HasPart(step, i))
+                WriteReach(step.parts[i]);
+            else if (terminal.isInput && step.wired[i])
                 m_text += "    RENEW(" + name + ", " + terminal.type->code + ", &" + sum + ", &" + name + ")\n";
             if (step.kind == Step::kCallByReference)
                 arguments += (arguments.empty() ? "" : ", ") + (IsWiredByReference(step, unit, i) ? "&" + name : std::string("0"));

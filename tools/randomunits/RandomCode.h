@@ -77,7 +77,13 @@ static inline void CountFlattened(unsigned* sum, int type, const void* value)
 }
 #define FLATTENED_TYPES                                                                                       \
     static inline void Count_EXT(unsigned* sum, const double* value) { CountFlattened(sum, TypeOf_anEXT, value); } \
-    static inline void Count_Path(unsigned* sum, struct PathRef* const* value) { CountFlattened(sum, TypeOf_aPath, value); } \
+    static inline void Count_Path(unsigned* sum, struct PathRef* const* value)                                \
+    {                                                                                                         \
+        if (*value)                                                                                           \
+            CountFlattened(sum, TypeOf_aPath, value);                                                         \
+        else  /* copies of a path that is null are empty ones */                                              \
+            CountBytes(sum, "PTH0\0\0\0\4\0\0\0", 12);                                                       \
+    }                                                                                                         \
     static inline void Count_Variant(unsigned* sum, struct JqVariant* const* value) { CountFlattened(sum, TypeOf_aVariant, value); } \
     static inline void Draw_EXT(unsigned* seed, double* value) { *value = DRAWN_REAL; }                           \
     static inline void Draw_Path(unsigned* seed, struct PathRef** value)                                      \
@@ -177,6 +183,31 @@ static inline void CountFlattened(unsigned* sum, int type, const void* value)
     {                                   \
         __typeof__(from) counted = from; \
         Count_##type(sum, &counted);    \
+    }
+
+/* Gives an array the element, if it lacks it. */
+#define REACH(array, index)                   \
+    if (!(array) || (*array)->size[0] <= index) \
+        ResizeArray(&array, index + 1);
+
+/* Texts that are added to themselves again and again would soon take all memory. */
+#define ADD(to, from, added)                          \
+    if (TextLength(to) + TextLength(from) > kLongest) \
+        SetText(&to, "");                             \
+    else                                              \
+        added;
+enum { kLongest = 100 };
+
+/* Passes a value, or a part of one, through a queue. */
+#define PASS(place, from)                                                                    \
+    static ResumePoint Sent_##place(struct QElement* element)                                \
+    {                                                                                        \
+        return Dequeue(q##place, &p##place, kForEver, 0, Passed_##place);                    \
+    }                                                                                        \
+    static ResumePoint Pass_##place(struct QElement* element)                                \
+    {                                                                                        \
+        q##place = NewQueue(TypeOf_p##place, 1);                                             \
+        return Enqueue(q##place, &from, kForEver, 0, Sent_##place, Sent_##place);            \
     }
 
 /* The steps by which one clump passes values to another one. */

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <random>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -26,6 +27,14 @@ struct ValueType {
     bool IsFlat() const { return kind < kText || (kind == kCluster && std::ranges::all_of(parts, [](const Type& part) { return part->IsFlat(); })); }
 };
 
+inline Type New(ValueType type) { return std::make_shared<const ValueType>(std::move(type)); }
+inline Type ArrayOf(const Type& item, int32_t dimensions)
+{
+    const std::string number = dimensions == 1 ? "" : std::to_string(dimensions);
+    return New({ValueType::kArray, item->name + "[" + std::string(size_t(dimensions - 1), ',') + "]", item->code + "Array" + number,
+                "struct " + item->code + "Array" + number + "**", 0, dimensions, {item}});
+}
+
 struct Terminal {
     std::string name;
     Type type;
@@ -36,19 +45,45 @@ struct Terminal {
     bool isCopied = false, isConditional = false, isLocal = false, isSynchronous = false;
     bool isView = false, hasHooks = false, isCopiedByCode = false, isChart = false;
     std::string ways = {};  // further words for the line "panel"
+    int32_t giver = -1;     // the clump whose acts set the output or change the input; -1 if that happens at the end of the run
+    bool getsKept = false;  // the output gets a kept value, and with it the input whose memory it shares
+};
+
+// A value that a clump uses, or a part of one, or none.
+struct Part {
+    enum Owner { kKept, kResult, kInput, kCallers } owner = kKept;  // kCallers: an input that the unit changes in the caller's memory
+    std::string value = {};          // what the code calls the whole value
+    Type whole = {}, type = {};      // the types of the value, and of its part
+    std::vector<int32_t> path = {};  // numbers of fields, and of elements of arrays
+    bool isInArray = false;
+
+    bool IsGiven() const { return whole != nullptr; }
+    bool CanChange() const { return owner == kKept || owner == kCallers; }
+    bool IsTakenOver() const { return owner == kKept || owner == kResult; }  // by outputs and queues
+};
+
+// What a clump does with values. Afterwards it adds those in "to" and "from" to its checksum, as a whole.
+struct Act {
+    enum Kind { kLook, kDraw, kCopy, kWriteText, kAddText, kAddValue, kResize, kChangeNumber, kGive, kGiveMade, kGiveChanged, kQueue } kind = kLook;
+    Part to = {};
+    std::vector<Part> from = {};
+    int32_t output = -1;  // index of the terminal that gets a value
+    int32_t number = 0;   // of elements, or of the field that is changed
 };
 
 enum class UnitKind { kPlain, kReentrant, kPool, kSubroutine, kReentrantSubroutine };
 
 struct Step {
-    enum Kind { kCall, kCallByReference, kWait, kGiveWay, kGlobal, kNode, kSend, kReceive } kind;
+    enum Kind { kCall, kCallByReference, kWait, kGiveWay, kGlobal, kNode, kSend, kReceive, kAct } kind;
     int32_t unit = -1;         // index of the called unit
     std::vector<bool> wired = {};  // for each terminal of the called unit, whether it is wired
     bool isReady = false;
     bool isCopied = false;     // came with the code of an inlined unit
-    int32_t rounds = 1;
+    int32_t rounds = 1;        // of the call; or of all steps, if it is the clump's last act
     bool givesWay = false;     // gives way to other clumps between rounds
     int32_t value = 0;         // index of the value in the global unit
+    std::vector<Part> parts = {};  // for each terminal, what is passed in place of a value that only this call uses
+    Act act = {};
 };
 
 // By which one clump of a unit passes values to another one that was started behind it: a queue, or an occurrence that announces a
@@ -102,6 +137,44 @@ inline bool IsRead(const Step& step, const Unit& unit, size_t i)
     return step.kind == Step::kCallByReference ? IsWiredByReference(step, unit, i) : step.wired[i];
 }
 
+// -- What the code calls values
+
+inline std::string FieldName(const ValueType& cluster, size_t i) { return "f" + cluster.code + std::to_string(i); }
+inline std::string Place(size_t clump, size_t step) { return std::to_string(clump) + "_" + std::to_string(step); }
+inline std::string PlaceOfInput(const Terminal& input) { return "(*Place_" + input.name + "())"; }
+// Returns the code for the part, or for what the first steps of its path lead to.
+inline std::string CodeOf(const Part& part, size_t steps)
+{
+    std::string code = part.value;
+    Type type = part.whole;
+    for (size_t i = 0; i < steps; i++) {
+        const size_t number = size_t(part.path[i]);
+        const bool isArray = type->kind == ValueType::kArray;
+        code = isArray ? "(*" + code + ")->items[" + std::to_string(number) + "]" : code + "." + FieldName(*type, number);
+        type = type->parts[isArray ? 0 : number];
+    }
+    return code;
+}
+inline std::string CodeOf(const Part& part) { return CodeOf(part, part.path.size()); }
+inline bool HasPart(const Step& step, size_t terminal) { return terminal < step.parts.size() && step.parts[terminal].IsGiven(); }
+// Returns whether the caller has a kept value for the terminal. A call by reference needs one for each
+// wired terminal, except for outputs that share an input's memory.
+inline bool IsKept(const Step& step, const Unit& unit, size_t i)
+{
+    const Terminal& terminal = unit.terminals[i];
+    return step.wired[i] && !HasPart(step, i) && (terminal.isInput || (step.kind == Step::kCallByReference && terminal.sharedInput < 0));
+}
+inline std::string NameOfValue(const Step& step, const Unit& unit, size_t i, const std::string& place)
+{
+    const Terminal& terminal = unit.terminals[i];
+    if (HasPart(step, i))
+        return CodeOf(step.parts[i]);
+    if (terminal.isInput || IsKept(step, unit, i))
+        return "k" + place + terminal.name;
+    const bool isInInput = step.kind == Step::kCallByReference && terminal.sharedInput >= 0;
+    return isInInput ? NameOfValue(step, unit, size_t(terminal.sharedInput), place) : "C" + place + "_" + terminal.name;
+}
+
 struct UnitSet {
     std::vector<Type> clusters;
     std::vector<Terminal> globals;  // the values of the global unit
@@ -131,7 +204,7 @@ private:
     uint32_t Below(uint32_t limit) { return uint32_t(m_random() % limit); }
     bool OneIn(uint32_t count) { return !Below(count); }
 
-    static Type New(ValueType type) { return std::make_shared<const ValueType>(std::move(type)); }
+    static inline const ValueType kText = {ValueType::kText, "String", "String", "struct LStr**"};
     Type AnyItem()
     {
         static const ValueType kTypes[] = {
@@ -144,16 +217,9 @@ private:
             {ValueType::kComplex, "ComplexDBL", "ComplexDBL", "struct ComplexDBL"}, {ValueType::kMoment, "TimeStamp", "TimeStamp", "struct TimeStamp"},
             {ValueType::kExtended, "EXT", "EXT", "double"},        {ValueType::kPath, "Path", "Path", "struct PathRef*"},
             {ValueType::kVariant, "Variant", "Variant", "struct JqVariant*"},
-            {ValueType::kText, "String", "String", "struct LStr**"}, {ValueType::kText, "String", "String", "struct LStr**"},
-            {ValueType::kText, "String", "String", "struct LStr**"},
+            kText, kText, kText,
         };
         return New(kTypes[Below(std::size(kTypes))]);
-    }
-    static Type ArrayOf(const Type& item, int32_t dimensions)
-    {
-        const std::string number = dimensions == 1 ? "" : std::to_string(dimensions);
-        return New({ValueType::kArray, item->name + "[" + std::string(size_t(dimensions - 1), ',') + "]", item->code + "Array" + number,
-                    "struct " + item->code + "Array" + number + "**", 0, dimensions, {item}});
     }
     Type FixedArrayOf(const Type& item)
     {
@@ -166,7 +232,7 @@ private:
     }
     Type AnyType()
     {
-        const Type item = m_set.clusters.empty() || !OneIn(4) ? AnyItem() : m_set.clusters[Below(uint32_t(m_set.clusters.size()))];
+        const Type item = m_set.clusters.empty() || !OneIn(3) ? AnyItem() : m_set.clusters[Below(uint32_t(m_set.clusters.size()))];
         if (OneIn(15))
             return FixedArrayOf(item);
         return OneIn(3) ? ArrayOf(item, OneIn(3) ? 2 + int32_t(Below(2)) : 1) : item;
@@ -174,7 +240,8 @@ private:
     void MakeCluster(const std::string& name)
     {
         std::vector<Type> fields;
-        for (uint32_t i = 2 + Below(3); i > 0; i--)
+        fields.push_back(m_set.clusters.empty() ? New(kText) : m_set.clusters[0]);
+        for (uint32_t i = 1 + Below(3); i > 0; i--)
             fields.push_back(AnyType());
         m_set.clusters.push_back(New({ValueType::kCluster, name, name, "struct " + name, 0, 0, fields}));
     }
@@ -234,6 +301,7 @@ private:
             if ((*terminals)[i].isChanged && OneIn(2)) {
                 Terminal output{"same" + std::to_string(i), (*terminals)[i].type, false};
                 output.sharedInput = int32_t(i);
+                output.getsKept = OneIn(2);
                 terminals->push_back(output);
             }
     }
@@ -391,7 +459,5 @@ private:
     std::mt19937 m_random;
     UnitSet m_set;
 };
-
-inline UnitSet MakeUnits(uint32_t seed) { return SetMaker(seed).Make(); }
 
 }  // namespace randomunits

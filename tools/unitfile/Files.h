@@ -172,6 +172,8 @@ static inline int TakePrintFormat(const char* format, char* own)
     int length = 0;
     for (; *format; format++) {
         own[length++] = *format;
+        if (*format == '\\')  /* for the engine one begins a code, such as "\41", and two are a backslash */
+            own[length++] = '\\';
         if (*format != '%')
             continue;
         const char *width = format + 1, *letter = width;
@@ -187,6 +189,8 @@ static inline int TakePrintFormat(const char* format, char* own)
         format = letter - !*letter;
         if (*letter)
             own[length++] = *letter == 'i' ? 'd' : *letter;
+        while (*letter == '<' && *format != '>' && format[1])  /* the format of a time has no such codes */
+            own[length++] = *++format;
     }
     return length;
 }
@@ -277,17 +281,17 @@ static inline int EndsLike(const char* text, int length, const char* format)
     return !length && !MarksInText(format + isAtSeparator, LengthOf(format + isAtSeparator));
 }
 
-/* Returns the whole number at the beginning of the text, in 64 bits. A real one, such as -2.6e3, is rounded; *isTooLarge tells
-   whether it needs more bits. */
-static inline long long WholeNumberIn(const char* text, const char* end, int base, int* isTooLarge)
+/* Returns the whole number at the beginning of the text, in 64 bits. If it may be a real one, such as -2.6e3, it is rounded;
+   *isTooLarge tells whether that needs more bits. */
+static inline long long WholeNumberIn(const char* text, const char* end, int base, int mayBeReal, int* isTooLarge)
 {
     enum { kI64 = 4, kU64 = 8 };
     const int isNegative = text < end && *text == '-';
     const long long most = isNegative ? -0x7FFFFFFFFFFFFFFF - 1 : -1;
     long long number = 0;
     for (const char* next = text + (text < end && (*text == '-' || *text == '+')); next < end; next++) {
-        const int digit = *next <= '9' ? *next - '0' : (*next | 32) - 'a' + 10;
-        if (base == 10 && (*next == '.' || (*next | 32) == 'e')) {
+        const int letter = *next | 32, digit = letter >= 'a' ? letter - 'a' + 10 : *next <= '9' ? *next - '0' : base;
+        if (mayBeReal && (*next == '.' || letter == 'e')) {
             RTSciStrToNum(&text, end - text, 0, isNegative ? kI64 : kU64, &number);
             *isTooLarge = number == most;
             return number;
@@ -317,12 +321,12 @@ static inline int IsSameNumber(const char* text, int length, const struct ValueF
         return real - real == 0 || text == end || *text > '9';  /* the text itself may say "inf" */
     }
     int isTooLarge = 0;
-    const long long number = WholeNumberIn(text, end, base, &isTooLarge);
+    const long long number = WholeNumberIn(text, end, base, base == 10 && letter != 'd' && letter != 'u', &isTooLarge);
     if (value->kind == kTakesUnsigned && number && *text == '-')  /* large U64 numbers are below 0 here, too */
         return 0;
     const unsigned char* const bytes = (const unsigned char*)&number;
     for (int i = 0; i < (int)sizeof number - size; i++)
-        if (bytes[i] != (number < 0 ? 0xFF : 0))
+        if (bytes[i] != (number < 0 && *text == '-' ? 0xFF : 0))
             return 0;
     return !isTooLarge && HasSameBytes((const char*)bytes + sizeof number - size, (const char*)taken, size);
 }

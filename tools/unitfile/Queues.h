@@ -84,7 +84,7 @@ static inline void KeepNumbers(int type, char* datum, char* before, int size)
 {
     int count;
     const struct HandleOfType* row = HandlesOfTypes(&count);
-    for (; count--; row++)
+    for (; type != kHasNoHandles && count--; row++)
         if (row->type == type) {
             FreeValue(row->handleType, datum + row->place, sizeof(void*));
             *(void**)(before + row->place) = 0;

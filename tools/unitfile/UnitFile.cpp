@@ -292,8 +292,10 @@ static std::string InputAccess(const UnitDatum& input, const TerminalPlace& plac
         return "const struct " + input.type.items + "View* Get_" + input.name + "(void) { return ViewOf(" + std::to_string(i) + ", " + std::to_string(place.pointer) + ", " + value + ", " + status + "); }\n";
     if (input.isChanged)
         body += " }\nstatic inline " + type + "* Place_" + input.name + "(void) { return *(" + type + "**)" + At(place.pointer) + ";";
-    else if (input.type.flat && (input.panel.hasHooks || input.type.IsSession()))
+    else if (input.type.flat && input.type.IsSession())
         body = isSet + "CopyFromPanel(" + std::to_string(i) + ", " + At(place.operate) + "); " + body;
+    else if (input.type.flat && input.panel.hasHooks)
+        body = type + " value = " + given + "; " + isSet + "{ ReadDCOTransferData(gDataSpace, " + std::to_string(i) + ", &value, kTheNewest, 0, 0); FromPanel_" + input.name + "(gDataSpace, &value); } return value;";
     else if (input.type.flat)
         body = type + " value = " + given + "; " + isSet + "ReadFlatTransferData(gDataSpace, " + std::to_string(i) + ", &value, 0, 0); return value;";
     else if (place.copies)

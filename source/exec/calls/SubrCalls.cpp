@@ -87,14 +87,14 @@ SubrEntrance SubrKQEntrance(QElement* caller, KQEntryRec* entry)
     DSHeader* const header = HeaderOf(entry);
     EContext* const runner = BeginTurn(caller);
     KQParamTable* const call = CallOf(caller);
-    if (call && !call->unit && !call->observerWord)
-        call->unit = header->unit;
     switch (reinterpret_cast<uintptr_t>(TakeSubroutine(header, caller, call && call->flags & kCallCopiesWhenBusy))) {
     case kCallerWaits: return kSubrWaits;
     case kCalleeBusy: caller->savedResumePoint = caller->resumePoint; return kSubrWaits;
     case kCallerMayNot:
     case kInputsCopied: return kSubrInputsCopied;
     }
+    if (call && !call->unit && !call->observerWord)
+        call->unit = header->unit;  // not earlier: a caller that is stopped while it waits finds here whether the unit has run
     header->callerRecord = call != nullptr;
     GoOnWithCallee(entry, runner);
     return kSubrEntered;

@@ -107,10 +107,9 @@ public:
         m_objects = WatchFlagged(m_closes);
         if (Gexon* const unit = UnitOf(top))
             ForgetClosings(unit);  // a posted closing holds the unit
-        for (bool staysMore = true; std::exchange(staysMore, false);)  // what stays may have started others
-            for (const LinkObjWatcher& each : m_objects)
-                if (const Gexon* const unit = UnitOf(each.Get()); unit && !each.Get()->HasFlags(m_stays) && Stays(unit))
-                    staysMore |= each.Get()->MarkApp(m_stays, m_marks.Flag(3)) > 0;
+        MarkAll(m_stays, m_visited, &ClosedApplication::Stays);
+        (void)LinkObj::MarkAppRefers(top, m_visited, m_visited);
+        MarkAll(m_opened, m_opened, &ClosedApplication::IsOpenForPrograms);
     }
     // Stops the units that will be closed, and clones of them that clients run.
     MgErr Stop(const JQContext* context) const
@@ -119,36 +118,65 @@ public:
         for (const LinkObjWatcher& each : m_objects)
             if (const Gexon* const unit = UnitOf(each.Get()); unit && unit->GetContext() == context && Ends(unit))
                 units.push_back(unit);
-        return StopInTime(RunsOf(units), context);
+        std::vector<DataSpace*> runs = RunsOf(units);
+        std::erase_if(runs, [this](const DataSpace* each) {  // other programs go on to call what they have opened
+            const Gexon* const unit = each->Header()->unit;
+            return unit->GetOriginal()->m_linkObj->HasFlags(m_opened) && !RunsItself(unit);
+        });
+        return StopInTime(runs, context);
     }
-    void Close()
+    void Close(RTConnection& host)
     {
         const AutoCloseOperation operation(AutoCloseOperation::kDirect);
         for (const LinkObjWatcher& each : m_objects)
             if (Gexon* const unit = UnitOf(each.Get()); unit && !each.Get()->HasFlags(m_stays)) {
                 ForgetClosings(unit);
-                LetGoOfViewersAndClients(unit);
+                each.Get()->HasFlags(m_opened) ? CloseForHost(host, unit) : LetGoOfViewersAndClients(unit);
             }
-        for (const LinkObjWatcher& each : m_objects)
+        for (const LinkObjWatcher& each : m_objects)  // what is open remains until it has no more references
             if (each.Get() && each.Get()->InheritsFrom(DownLoadableLinkObj::kType) && !each.Get()->HasFlags(m_stays))
                 each.Get()->MarkAndPurge(0, 1);
     }
 
 private:
+    // Marks the units for which the test is true, and all that these need. What stays may have started or opened others, so it asks again.
+    void MarkAll(LinkObjFlags mark, LinkObjFlags visited, bool (ClosedApplication::*test)(const Gexon*) const)
+    {
+        for (bool marksMore = true; std::exchange(marksMore, false);)
+            for (const LinkObjWatcher& each : m_objects)
+                if (const Gexon* const unit = UnitOf(each.Get()); unit && !each.Get()->HasFlags(m_stays | mark) && (this->*test)(unit))
+                    marksMore |= each.Get()->MarkApp(mark, visited) > 0;
+    }
+    // Tells the host that the unit is closed, although it remains loaded: the host gets no more values of it.
+    static void CloseForHost(RTConnection& host, Gexon* unit)
+    {
+        auto* const object = static_cast<DownLoadableLinkObj*>(unit->m_linkObj);
+        if (host.Protocol() && object->GetEjqChannel()) {
+            MsgInfo message;
+            RTMsgInfoInit(nullptr, &message, kOpInstrumentClosed, object, host.Protocol());
+            message.linkObj.Watch(nullptr);  // the message names the channel that is closed here
+            (void)RTProtocolQueueMessage(host.Protocol(), message);
+        }
+        LetGoOfHost(&host, unit);
+    }
     bool Stays(const Gexon* unit) const
     {
         return IsNeededByOthers(unit, m_closes) || (unit->m_linkObj == m_top ? IsHeld(unit) : !KQIsProbe(unit) && IsInUse(unit));
     }
     // Returns whether the object is one that goes.
-    bool Goes(OrNull<const LinkObj*> object) const { return object && object->HasFlags(m_closes) && !object->HasFlags(m_stays); }
-    // Returns whether anybody has the unit open but the programs that go. They release it only after their end.
-    bool IsOpenForOthers(const Gexon* unit) const
+    bool Goes(OrNull<const LinkObj*> object) const { return object && object->HasFlags(m_closes) && !object->HasFlags(m_stays | m_opened); }
+    // Returns whether a program that doesn't go has opened the unit, or a client if mayBeClient is set. Those that go release it only after their end.
+    bool HasOtherOpener(const Gexon* unit, bool mayBeClient) const
     {
-        return unit->m_remoteViewers || std::ranges::any_of(RefsOfKQ(unit), [this](uint32_t number) {
+        return std::ranges::any_of(RefsOfKQ(unit), [=, this](uint32_t number) {
             const KQRef* const ref = ResolveKQRef(number);
-            return ref && !(ref->refFlags & kKQRefUncounted) && !Goes(LinkObjFindByName(ref->openedBy, kAnyKQLinkObjType));
+            const LinkObj* const opener = ref ? LinkObjFindByName(ref->openedBy, kAnyKQLinkObjType) : nullptr;
+            return ref && !(ref->refFlags & kKQRefUncounted) && (opener ? !Goes(opener) : mayBeClient);
         });
     }
+    bool IsOpenForOthers(const Gexon* unit) const { return unit->m_remoteViewers || HasOtherOpener(unit, true); }
+    // A unit that needs the closed program doesn't count, since the host could no longer close that one.
+    bool IsOpenForPrograms(const Gexon* unit) const { return !unit->m_linkObj->HasFlags(m_visited) && HasOtherOpener(unit, false); }
     // Returns whether the unit runs by itself, and no program that goes has started that. If it doesn't run, returns whether somebody else has
     // opened it, and not the host.
     bool IsInUse(const Gexon* unit) const
@@ -169,9 +197,11 @@ private:
         return unit->Kind() != kProbeKQ && !stays && !IsHeld(unit);
     }
 
-    const AutoLinkObjFlags m_marks{4, AutoLinkObjFlags::kTransient};  // taken together, because releasing flags searches all loaded objects
+    const AutoLinkObjFlags m_marks{5, AutoLinkObjFlags::kTransient};  // taken together, because releasing flags searches all loaded objects
     // m_closes marks the application's objects; m_stays those that stay for others, and all that these need.
     const LinkObjFlags m_closes = m_marks.Flag(0), m_stays = m_marks.Flag(1);
+    // m_opened marks what other programs have opened, and all that this needs; m_visited what stays, and then also what needs the closed program.
+    const LinkObjFlags m_opened = m_marks.Flag(4), m_visited = m_marks.Flag(3);
     const LinkObj* const m_top;  // may be deleted while Stop waits
     std::vector<LinkObjWatcher> m_objects;
 };
@@ -191,7 +221,7 @@ static void CloseApplication(HostCommand& command)
         ClosedApplication application(object, command);
         err = application.Stop(command.Context());
         if (!err)
-            application.Close();
+            application.Close(command.Connection());
         if (!err && LinkObjFindByName(identity, kLinkBaseType)) {
             DBG_REPORT(kDWarn, "FinishDocMod: Couldn't close LinkObj required to be closed");
             err = kWrongStateErr;

@@ -1,6 +1,7 @@
 #include "server/calls/CallRecord.h"
-#include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/DataPlaces.h"
 #include "exec/outside/KQEntryPoint.h"
+#include "exec/panel/DCOCopy.h"
 #include "exec/panel/OwnValues.h"
 #include "units/Gexon.h"
 
@@ -20,14 +21,17 @@ MgErr CallRecord::Supply(const KQCallParam& param)
 
 MgErr CallRecord::TakeUnitsValue(uint32_t terminal)
 {
+    constexpr uint32_t kConnectors = 128;  // the elements of all further terminals have none, but are in the same order
     const DataSpace* const called = reinterpret_cast<DataSpace*>(m_header->callerWord);
-    const KQParamTable* const own = called ? called->Header()->paramTable : nullptr;
-    const void* const value = own && int32_t(terminal) < own->count ? const_cast<KQParamTable*>(own)->Params()[terminal].value : nullptr;
+    KQParamTable* const own = called ? called->Header()->paramTable : nullptr;
     void* const place = Params()[terminal].value;
-    if (!value || !place)
+    if (!own || int32_t(terminal) >= own->count || !place)
         return kNoErr;
     const OwnValues visit(called->Header());  // locks the unit's own values, and takes in defaults that were set during another call
-    return m_pane.GetEltTD(terminal).CopyData(value, place, m_header->unit->GetContext(), 0);
+    const FPDCOInfoTableEntry* const element = terminal < kConnectors ? nullptr : DSFPElement(called->Header(), int32_t(terminal));
+    const bool fits = element && HasSameData(m_pane.GetEltTD(terminal), DCOValueType(called->Header(), element));  // a damaged file may have others
+    const void* const value = fits ? visit.Find(element) : own->Params()[terminal].value;
+    return !value ? kNoErr : m_pane.GetEltTD(terminal).CopyData(value, place, m_header->unit->GetContext(), 0);
 }
 
 MgErr CallRecord::TakeUnitsInputs()

@@ -70,8 +70,10 @@ static bool StartCall(DSHeader* header)
 {
     QElement& own = header->entry.callee;
     const PxCallResult* const result = ResultOf(header);
-    if (own.isBeingStopped)
+    if (own.isBeingStopped) {
+        SetResult(header, kStoppedErr, "");
         return false;
+    }
     own.stage = kHasReply;
     own.state = kQEBusy;
     own.resumePoint = reinterpret_cast<void*>(Skidoodle);

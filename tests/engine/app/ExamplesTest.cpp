@@ -316,6 +316,9 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(struct LStr* word) { Print(\"%s\", word->str); }\n", ":2: Print needs %H and the String itself"},
         {"#include \"mine.h\"\n#define DECIMAL \"d\"\nstruct Token { const char* str; } *gTokens[3];\nvoid f(const struct Token* token)\n{\n    Print(\"%s or %s\", token->str, gTokens[number]->str);\n    Print(\"%5\" DECIMAL \" of %\" DECIMAL, number, 5);\n"
          "    Print(\"\");\n}\n", nullptr, true},
+        {"#include \"mine.h\"\n#define FIELD(type, name) type name;\nstruct Token { FIELD(const char*, str) };\nvoid f(struct Token* token) { Print(\"%s\", token->str); }\n", nullptr, true},
+        {"#include \"mine.h\"\nstruct Token { const char* str __attribute__((aligned(8))); };\nvoid f(struct Token* token) { Print(\"%s\", token->str); }\n", nullptr, true},
+        {"#include \"mine.h\"\nstruct Token {\n    const char* str\n    ;\n};\nvoid f(struct Token* token) { Print(\"%s\", token->str); }\n", nullptr, true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nenum { kTimer, kSwitch };\nconst int kFunctions = 3, kCalls = 4;\nint IsInside(double low, double high) { return height >= low && height <= high; }\n"
          "int HasRoom(void) { return 1; }\ndouble ReadValue(int channel) { return channel; }\nvoid StartRun(void)\n{\n#if 1  /* the new way */\n    number = 1;\n#else\n    text = other;\n#endif\n}\n", nullptr, true},
         {"#include \"mine.h\"\n#define BEGIN {\n#define END }\n#define MOVE_LINE \\\n    best.name = (*lines)->items[0]; \\\n    (*lines)->items[0] = 0\nvoid f(void)\nBEGIN\n    MOVE_LINE;\n    text = other;\n    other = 0;\nEND\n",

@@ -148,7 +148,7 @@ TEST_F(FrontDoor, RunRefusesNamesThatTheBuildCannotHave)
 {
     TakeRun("pump-2.0");
     const fs::path links = m_checkout / "build/programs";
-    for (const char* const program : {"pump #2", "a|b", "pump \"2\"", "C#/pump;2", "C\\/pump", "[2]/pump", "${x}/pump", "a\nb/pump"}) {
+    for (const char* const program : {"pump #2", "a|b", "pump \"2\"", "C#/pump;2", "C\\/pump", "[2]/pump", "${x}/pump", "a\nb/pump", "pump\r"}) {
         Put((std::string(program) + "/" + fs::path(program).filename().string() + ".unit").c_str(), "");
         HostCommand run("cd '" + m_checkout.string() + "' && ./run '" + program + "'");
         EXPECT_EQ(run.EndByItself(), 2) << run.Seen();
@@ -412,15 +412,17 @@ TEST_F(Installation, RunsAsTheOwnerOfItsFolderIfRootStartsItByHand)
     HostCommand asTold("PATH='" + m_checkout.string() + "/bin':$PATH; " + refused.Seen().substr(command, refused.Seen().find('\r', command) - command));
     EXPECT_EQ(asTold.EndByItself(), 0) << asTold.Seen();
 
-    for (const char* const input : {"", " < /dev/null"}) {
+    const std::string other = "'" + m_installed.string() + "/start' '" + m_disk.string() + "/' < /dev/null";  // would take over when the owner's engine ends
+    const std::string inBackground = "((sleep 1; exec " + other + ") &); true";  // process 1 is its parent by then
+    for (const auto& [input, start] : {std::pair{"", "exec " + other}, {" < /dev/null", inBackground}}) {
         HostCommand byHand(onTerminal + input + "\" /dev/null < /dev/null");
         ASSERT_TRUE(byHand.WaitFor("\n"));
         const pid_t engine = std::stoi(byHand.Seen());
         ASSERT_TRUE(byHand.WaitFor("hello from unit 42")) << byHand.Seen();
-        HostCommand beside("exec '" + m_installed.string() + "/start' '" + m_disk.string() + "/' < /dev/null");  // would take over when that one ends
+        HostCommand beside(start);
         EXPECT_TRUE(beside.WaitFor("the engine runs as that user")) << beside.Seen();
         EXPECT_TRUE(beside.WaitFor("Another engine")) << beside.Seen();
-        (void)beside.End(SIGTERM);
+        (void)beside.End(SIGKILL);
         kill(engine, SIGTERM);
         EXPECT_EQ(byHand.EndByItself(), 0) << byHand.Seen();
     }
@@ -506,6 +508,19 @@ TEST_F(FrontDoor, BuildsWaitForEachOther)
     Put("end", "");
     EXPECT_EQ(first.EndByItself(), 0) << first.Seen();
     EXPECT_EQ(second.EndByItself(), 0) << second.Seen();
+}
+
+// ctest would find half of the lists that the other build makes anew.
+TEST_F(FrontDoor, NoOtherBuildBeginsBeforeTheTestsAreListed)
+{
+    Take("test");
+    for (const char* const tool : {"tools/check-layers", "tools/check-index", "tools/check-callers", "tools/build"})
+        PutScript(tool, "");
+    PutScript("bin/ctest", "if flock -n build/lock true; then echo 'too early'; fi\necho '    Start 1: first'\n"
+                           "until flock -n build/lock true; do sleep 0.1; done\necho 'the tests run'\n");
+    HostCommand test("PATH='" + m_checkout.string() + "/bin':$PATH '" + m_checkout.string() + "/test'");
+    EXPECT_EQ(test.EndByItself(), 0);
+    EXPECT_EQ(test.Seen(), "the tests run\n");
 }
 
 // Some shared folders don't support locks.

@@ -245,6 +245,28 @@ TEST_F(HandedValues, AreDefaultsAlsoBehindTheLastConnector)
     RemoveUnit(caller);
 }
 
+// Outside code and clients call units by records of their own, which still have the values of the call before.
+TEST_F(HandedValues, AreDefaultsAlsoIfOutsideCodeCalls)
+{
+    Gexon* const unit = Load("wide.kq");
+    Set(unit, 129, 42);
+    EXPECT_EQ(CodeSetAllDfltsMsg(unit->m_execution.dataBlock, true), kNoErr);
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPtr(unit, &ref, kKQRefTrusted | kKQRefReserve, nullptr, nullptr), kNoErr);
+    AutoDSHandle<LStrHandle> word(NewLStrFromStdString("abc"));
+    int32_t last = 0, length = 0;
+    KQCallParams params{{.isOutput = true, .name = "last", .type = GetiL(), .data = &last},
+                        {.isOutput = true, .name = "length", .type = GetiL(), .data = &length},
+                        {.isOutput = false, .name = "word", .type = GetStringTD(), .data = word.Slot()}};
+    for (const int32_t expected : {3, 4}) {
+        EXPECT_EQ(CallReservedKQRefv(ref, params), kNoErr) << Lines();
+        EXPECT_EQ(length, expected);
+        EXPECT_EQ(last, 42);
+        params.resize(2);  // without the text
+    }
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+}
+
 // An array of a fixed size has all its elements from the start, and so do its copies.
 TEST_F(HandedValues, HaveArraysOfAFixedSize)
 {

@@ -108,14 +108,15 @@ TEST_F(Subroutines, AreCalledByReference)
     }
 }
 
-// The subroutine is busy with a call of another program, and never ends.
+// The subroutine is busy with a call of another program, and never ends. The program that waits gets no result.
 TEST_F(Subroutines, AreNotAwaitedByStoppedPrograms)
 {
+    enum { kFile, kRounds, kTotal, kError };
     Place("dawdles.kq");
     const AutoDSHandle<LStrHandle> file(NewLStrFromStdString("/c/dawdles.kq"));
     std::vector<Gexon*> programs{Load("picks.kq"), Load("picks.kq", "picks2.kq")};
     for (Gexon* const program : programs) {
-        Set(program, 0, file.Get());
+        Set(program, kFile, file.Get());
         Start(program);
     }
     const auto isWaiting = [](Gexon* program) { return program->m_execution.dataBlock->Header()->clumps[0].state == kQESubroutineBusy; };
@@ -124,6 +125,7 @@ TEST_F(Subroutines, AreNotAwaitedByStoppedPrograms)
     for (Gexon* const program : programs) {
         EXPECT_EQ(ContextDoResetKQ(program), kNoErr);
         RunUntil([=] { return !IsActive(program); });
+        EXPECT_EQ(Get(program, kError), program == programs[0] ? kStoppedErr : kNoErr);
         RemoveUnit(program);
     }
 }

@@ -1,6 +1,7 @@
 // Clumps wait in the ways that programs have for it: what wakes them, what their waits leave behind, and which values they find afterwards.
 #include "core/memory/AutoDeletor.h"
 #include "core/signals/Occurrence.h"
+#include "engine/support/LateWake.h"
 #include "engine/support/RunningEngine.h"
 #include "exec/systems/ESystem.h"
 #include "net/JQSocket.h"
@@ -234,4 +235,45 @@ TEST_F(Waits, OfProgramsThatShareAConnectionAreTheirOwn)
     RunUntil([=] { return !IsActive(listener); });
     EXPECT_EQ(Get(listener, kErr), kNoErr);
     EXPECT_EQ(NCClose(conn), kNoErr);
+}
+
+// The clump's wake-up is on its way when the one that ends the run looks whether others still run.
+TEST_F(Waits, AClumpHasItsLastStepsThoughAnotherHasEndedTheProgramWithAnError)
+{
+    enum { kLeaves, kAlone, kBegun, kSaved };
+    Gexon* const unit = Load("forsakes.kq");
+    const LateWake wake(unit, 1);
+    RunToEnd(unit);
+    EXPECT_TRUE(wake.hasCome);
+    EXPECT_EQ(Get(unit, kSaved), 1);
+}
+
+TEST_F(Waits, AClumpThatWasLeftBehindIsNotWokenInTheNextRun)
+{
+    enum { kLeaves, kAlone, kBegun, kSaved };
+    Gexon* const unit = Load("forsakes.kq");
+    LateWake wake(unit, 1);
+    Set(unit, kLeaves, true);
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kBegun), 1);
+    EXPECT_TRUE(wake.hasCome);
+    Set(unit, kAlone, true);
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+    RunUntil([=] { return !Get(unit, kBegun); });
+    wake.isLateEnough = true;
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(Get(unit, kBegun), 0) << "the clump ran though it wasn't started";
+}
+
+// The main thread stops the program only when another clump has already wanted to end the run.
+TEST_F(Waits, AClumpThatEndsTheProgramWithAnErrorIsNotLeftBehind)
+{
+    enum { kLeaves, kAlone, kBegun, kSaved, kFails };
+    Gexon* const unit = Load("forsakes.kq");
+    Set(unit, kLeaves, true);
+    Set(unit, kFails, true);
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+    ThSleep(200);
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(unit->m_execution.dataBlock->Header()->clumps[1].state, kQEIdle) << "the next stop would let it go on";
 }

@@ -62,9 +62,11 @@ TEST_F(ClosedPrograms, StopOnlyWhatTheyHaveStarted)
     struct Start {
         std::string program;     // that has started the worker; empty: somebody else
         bool isFormer = false;   // that run has ended, and somebody else has started the next one
+        bool isOpen = false;     // for another program
         bool goesOn = true;
     };
-    const Start starts[] = {{.program = ""}, {.program = kControl}, {.program = kDisplay, .goesOn = false}, {.program = kDisplay, .isFormer = true}};
+    const Start starts[] = {{.program = ""}, {.program = kControl}, {.program = kDisplay, .goesOn = false}, {.program = kDisplay, .isFormer = true},
+                            {.program = kDisplay, .isOpen = true, .goesOn = false}};
     Play([&] {
         Host host(PortForHosts());
         for (const Start& start : starts) {
@@ -73,6 +75,10 @@ TEST_F(ClosedPrograms, StopOnlyWhatTheyHaveStarted)
             OnMainLoop([&] {
                 Run(kControl);
                 start.program.empty() ? Run(kWorker) : RunFrom(start.program, kWorker);
+                uint32_t ref = 0;
+                if (start.isOpen) {
+                    EXPECT_EQ(KQRefGetByPtr(FindKQByName(kWorker), &ref, kKQRefTrusted, nullptr, FindKQByName(kControl)), kNoErr);
+                }
             });
             if (start.isFormer) {
                 Stop(kWorker);
@@ -83,6 +89,7 @@ TEST_F(ClosedPrograms, StopOnlyWhatTheyHaveStarted)
                 EXPECT_FALSE(FindKQByName(kDisplay));
                 EXPECT_TRUE(Runs(kControl)) << start.program;
                 EXPECT_EQ(Runs(kWorker), start.goesOn) << start.program << start.isFormer;
+                EXPECT_EQ(FindKQByName(kWorker) != nullptr, start.goesOn || start.isOpen);
             });
             CleanUp(host);
         }
@@ -155,6 +162,54 @@ TEST_F(ClosedPrograms, LeaveWhatAFormerUnitHasOpened)
         EXPECT_EQ(Close(host, kDisplay), kNoErr);
         OnMainLoop([] { EXPECT_TRUE(FindKQByName(kWorker)); });
         CleanUp(host);
+    });
+}
+
+// Another program has opened a unit of the closed one, and calls it. The host may look at that unit, and is told that it is closed.
+TEST_F(ClosedPrograms, LeaveWhatOtherProgramsHaveOpened)
+{
+    const std::string other = "tally.kq", foreman = "foreman.kq", worker = "worker.kq", adder = "sum.kq";
+    struct Opening {
+        std::vector<std::string> program;  // the program that is closed, and its units
+        std::string unit, opener;          // no opener: a client
+        std::vector<std::string> left = {};
+    };
+    const Opening openings[] = {
+        {{kDisplay, kControl, kWorker}, kWorker, other, {kWorker}},
+        {{kDisplay, kControl, kWorker}, kWorker, kControl},
+        {{kDisplay, kControl, kWorker}, kWorker, ""},
+        {{"tour.kq", kProgram, kChanging, kOther}, kProgram, other, kWhole},
+        {{foreman, worker, adder}, adder, other, {adder}},
+        {{foreman, worker, adder}, worker, other},  // it refers back to the closed program
+    };
+    Place(other.c_str());
+    Play([&] {
+        Host host(PortForHosts());
+        for (const auto& [program, unit, opener, left] : openings) {
+            EXPECT_TRUE(Download(host, program));
+            ASSERT_EQ(m_error, kNoErr);
+            uint32_t ref = 0;
+            OnMainLoop([&] {
+                (void)Open(other);
+                EXPECT_EQ(KQRefGetByPtr(FindKQByName(unit), &ref, kKQRefTrusted, nullptr, opener.empty() ? nullptr : FindKQByName(opener)), kNoErr);
+            });
+            host.Tell(kOpCloseApp, "", HostChannel(program[0]), host.channels[program[0]]);
+            bool isTold = false;
+            for (RTCommandHeader heard = host.Hear(); !isTold || heard.opCode != kOpPingAck; heard = host.Hear()) {
+                isTold |= heard.opCode == kOpInstrumentClosed && heard.hostChannel == HostChannel(unit);
+                if (heard.opCode == kOpCloseAppAck) {
+                    EXPECT_EQ(heard.error, kNoErr);
+                    host.Tell(kOpPing, "");
+                }
+            }
+            OnMainLoop([&] {
+                for (const std::string& each : program)
+                    EXPECT_EQ(FindKQByName(each) != nullptr, std::ranges::count(left, each) > 0) << each << "; " << opener << " has opened " << unit;
+                EXPECT_EQ(KQRefRelease(ref), left.empty() ? kBadKQRefErr : kNoErr);
+            });
+            Until([&] { return std::ranges::none_of(program, [](const std::string& each) { return FindKQByName(each); }); });
+            CleanUp(host);
+        }
     });
 }
 

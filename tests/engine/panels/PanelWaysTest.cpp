@@ -75,6 +75,23 @@ TEST_F(PanelWays, BringWhatIsSetBeforeTheRunAndDuringIt)
     EXPECT_EQ(Get(unit, kOthers), 90010);
 }
 
+// Each clump gets a number as the unit's hook has changed it, once, also while the hook runs for another.
+TEST_F(PanelWays, ChangeANumberOnceForEachClump)
+{
+    enum { kSpeed, kState, kFirst, kSecond };
+    Gexon* const unit = Load("trots.kq");
+    for (const int32_t speed : {5, 7}) {
+        Set(unit, kSpeed, 0);
+        Set(unit, kState, 0);
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+        RunUntil([=] { return Get(unit, kState) == 1; });
+        Set(unit, kSpeed, speed);
+        RunUntil([=] { return !IsActive(unit); });
+        EXPECT_EQ(Get(unit, kFirst), 2 * speed) << Lines();
+        EXPECT_EQ(Get(unit, kSecond), 2 * speed);
+    }
+}
+
 TEST_F(PanelWays, TakeWhatCallersGive)
 {
     enum { kSumThere, kCellsThere, kGivenThere, kMovedThere, kOthersThere };

@@ -115,6 +115,22 @@ TEST_F(PxCallees, EndWithTheirCallers)
     EXPECT_EQ(Get(m_caller, kTotal), 21) << Lines();
 }
 
+// The main thread sends the calls. It is busy here, so it finds the call only when that has been stopped.
+TEST_F(PxCallees, ArentAskedWhenTheirCallersHaveBeenStopped)
+{
+    DataSpace* const callee = m_proxy->m_execution.dataBlock;
+    const auto caller = [=] { return __atomic_load_n(&callee->Header()->entry.caller, __ATOMIC_ACQUIRE); };
+    ASSERT_EQ(ContextRunKQ(m_caller, 0, false, 0), kNoErr);
+    for (LongWait wait; !caller() && wait.GoesOn();)
+        ThSleep(1);
+    ASSERT_TRUE(caller());
+    EXPECT_EQ(ContextResetKQ(m_caller->m_execution.dataBlock, 0), kNoErr);
+    EXPECT_NE(CodeResetMsg(callee, caller()), nullptr);  // most units pass their stop on
+    RunUntil([this] { return !IsActive(m_caller); });
+    EXPECT_EQ(m_other.ref, 0u);
+    EXPECT_EQ(Get(m_caller, kError), kStoppedErr);
+}
+
 TEST_F(PxCallees, TellWhyNobodyCouldBeAsked)
 {
     m_other.error = kNotSupportedErr;

@@ -1,6 +1,6 @@
 // Computes what random units do from their descriptions alone. Values are flattened. randomunits/RandomCode.h does the same in the units.
 #pragma once
-#include "randomunits/RandomUnits.h"
+#include "randomunits/RandomActs.h"
 #include <cstring>
 #include <map>
 #include <optional>
@@ -199,31 +199,206 @@ private:
                     AddUsed(step.unit, names);
     }
 
-    // pipe: the values that one clump of the unit passes to another one.
-    void Do(const randomunits::Unit& caller, const randomunits::Step& step, uint32_t* sum, const std::string& instance, Values* pipe)
+    // -- Values with parts
+
+    static uint32_t NumberAt(const std::string& bytes, size_t at)
+    {
+        uint32_t number = 0;
+        for (size_t i = 0; i < 4; i++)
+            number = number << 8 | uint8_t(bytes.at(at + i));
+        return number;
+    }
+    // Returns the length of the flattened value that begins there.
+    static size_t LengthAt(const randomunits::ValueType& type, const std::string& bytes, size_t at)
+    {
+        using randomunits::ValueType;
+        size_t length = 0;
+        switch (type.kind) {
+        case ValueType::kText: return 4 + NumberAt(bytes, at);
+        case ValueType::kPath: return 8 + NumberAt(bytes, at + 4);
+        case ValueType::kVariant: return Variant(std::string(bytes[at + 11] ? 1 : 0, '\0')).size();
+        case ValueType::kArray: return PlaceOfItem(type, bytes, at, CountAt(type, bytes, at)) - at;
+        case ValueType::kCluster:
+            for (const randomunits::Type& field : type.parts)
+                length += LengthAt(*field, bytes, at + length);
+            return length;
+        default: return Empty(type).size();
+        }
+    }
+    static uint32_t CountAt(const randomunits::ValueType& array, const std::string& bytes, size_t at)
+    {
+        uint32_t count = 1;
+        for (size_t i = 0; i < size_t(array.dimensions); i++)
+            count *= NumberAt(bytes, at + 4 * i);
+        return count;
+    }
+    static size_t PlaceOfItem(const randomunits::ValueType& array, const std::string& bytes, size_t at, uint32_t item)
+    {
+        at += 4 * size_t(array.dimensions);
+        for (; item > 0; item--)
+            at += LengthAt(*array.parts[0], bytes, at);
+        return at;
+    }
+    static void Resize(const randomunits::ValueType& array, uint32_t count, std::string* bytes, size_t at)
+    {
+        const uint32_t former = CountAt(array, *bytes, at);
+        const size_t end = PlaceOfItem(array, *bytes, at, std::min(count, former));
+        bytes->erase(end, at + LengthAt(array, *bytes, at) - end);
+        for (uint32_t i = former; i < count; i++)
+            bytes->insert(end, Empty(*array.parts[0]));
+        bytes->replace(at, 4, Bytes(count, 4));
+    }
+
+    // What a clump does.
+    struct Clump {
+        const randomunits::Unit& unit;
+        std::string instance;
+        Values* pipe;     // the values that one clump of the unit passes to another one
+        Values* outputs;
+        uint32_t sum;
+        std::map<std::string, std::string> values = {};  // by their names in the code
+
+        // Returns where the part begins, and gives arrays the elements that it lies in.
+        size_t Reach(const randomunits::Part& part)
+        {
+            std::string& bytes = values.at(part.value);
+            randomunits::Type type = part.whole;
+            size_t at = 0;
+            for (const int32_t number : part.path) {
+                const bool isArray = type->kind == randomunits::ValueType::kArray;
+                if (isArray && CountAt(*type, bytes, at) <= uint32_t(number))
+                    Resize(*type, uint32_t(number) + 1, &bytes, at);
+                if (isArray)
+                    at = PlaceOfItem(*type, bytes, at, uint32_t(number));
+                for (int32_t i = 0; !isArray && i < number; i++)
+                    at += LengthAt(*type->parts[size_t(i)], bytes, at);
+                type = type->parts[isArray ? 0 : size_t(number)];
+            }
+            return at;
+        }
+        std::string Get(const randomunits::Part& part)
+        {
+            const size_t at = Reach(part);
+            const std::string& bytes = values.at(part.value);
+            return bytes.substr(at, LengthAt(*part.type, bytes, at));
+        }
+        void Put(const randomunits::Part& part, const std::string& value)
+        {
+            const size_t at = Reach(part);
+            std::string& bytes = values.at(part.value);
+            bytes.replace(at, LengthAt(*part.type, bytes, at), value);
+        }
+        // Returns the value, and leaves only its numbers: whoever gets it takes over its texts and arrays. Inputs remain as they are.
+        std::string Take(const randomunits::Part& part)
+        {
+            const std::string value = Get(part);
+            if (part.IsTakenOver())
+                Put(part, WithoutHandles(*part.type, value, 0));
+            return value;
+        }
+    };
+    static std::string WithoutHandles(const randomunits::ValueType& type, const std::string& bytes, size_t at)
+    {
+        if (type.IsFlat())
+            return bytes.substr(at, LengthAt(type, bytes, at));
+        if (type.kind != randomunits::ValueType::kCluster)
+            return Empty(type);
+        std::string fields;
+        for (const randomunits::Type& field : type.parts) {
+            fields += WithoutHandles(*field, bytes, at);
+            at += LengthAt(*field, bytes, at);
+        }
+        return fields;
+    }
+    static constexpr size_t kLongest = 100;
+    static std::string Text(const std::string& characters) { return Bytes(int64_t(characters.size()), 4) + characters; }
+
+    static void Do(const randomunits::Act& act, Clump* clump)
+    {
+        using randomunits::Act;
+        std::vector<randomunits::Part> parts = act.from;
+        if (act.to.IsGiven())
+            parts.push_back(act.to);
+        std::erase_if(parts, [](const randomunits::Part& part) { return !part.IsGiven(); });
+        clump->values.try_emplace(act.to.value, act.to.IsGiven() ? Empty(*act.to.whole) : "");
+        for (const randomunits::Part& part : parts)
+            (void)clump->Reach(part);
+        std::string* const output = act.output < 0 ? nullptr : &(*clump->outputs)[size_t(act.output)];
+        std::string value;
+        switch (act.kind) {
+        case Act::kLook: break;
+        case Act::kDraw:
+        case Act::kChangeNumber: clump->Put(act.to, Draw(*act.to.type, &clump->sum)); break;
+        case Act::kCopy:
+        case Act::kWriteText: clump->Put(act.to, clump->Get(act.from[0])); break;
+        case Act::kAddText:
+        case Act::kAddValue:
+            value = clump->Get(act.to).substr(4) + clump->Get(act.from[0]).substr(4);
+            clump->Put(act.to, Text(value.size() > kLongest ? "" : value));
+            break;
+        case Act::kResize:
+            value = clump->Get(act.to);
+            Resize(*act.to.type, uint32_t(act.number), &value, 0);
+            clump->Put(act.to, value);
+            break;
+        case Act::kQueue: clump->Put(act.to, clump->Take(act.from[0])); break;
+        case Act::kGive: *output = clump->Take(act.from[0]); break;
+        case Act::kGiveMade:
+            output->clear();
+            for (size_t i = 0; i < act.from.size(); i++)
+                *output += act.from[i].IsGiven() ? clump->Get(act.from[i]) : Empty(*clump->unit.terminals[size_t(act.output)].type->parts[i]);
+            for (const randomunits::Part& part : parts)  // not before, since two fields can get the same text
+                (void)clump->Take(part);
+            break;
+        case Act::kGiveChanged: {
+            randomunits::Part field = act.from[0];
+            field.path.push_back(act.number);
+            field.type = field.type->parts[size_t(act.number)];
+            const std::string left = clump->Get(field), given = clump->Take(act.from[1]);
+            clump->Put(field, given);
+            *output = clump->Take(act.from[0]);
+            clump->Put(field, left);
+            break;
+        }
+        }
+        for (const randomunits::Part& part : parts)
+            Count(&clump->sum, clump->values.at(part.value));
+    }
+
+    void Do(const randomunits::Step& step, const std::string& place, Clump* clump)
     {
         using randomunits::Step;
-        for (int32_t i = 0; step.kind == Step::kSend && i < caller.pipe.count; i++)
-            pipe->push_back(Draw(*caller.pipe.type, sum));
+        uint32_t* const sum = &clump->sum;
+        for (int32_t i = 0; step.kind == Step::kSend && i < clump->unit.pipe.count; i++)
+            clump->pipe->push_back(Draw(*clump->unit.pipe.type, sum));
         if (step.kind == Step::kReceive)
-            for (const std::string& value : *pipe)
+            for (const std::string& value : *clump->pipe)
                 Count(sum, value);
         if (step.kind == Step::kGlobal)
-            Count(sum, Draw(*m_set.globals[size_t(step.value)].type, sum));
+            Count(sum, clump->values["g" + place] = Draw(*m_set.globals[size_t(step.value)].type, sum));
+        if (step.kind == Step::kAct)
+            Do(step.act, clump);
         if (step.unit < 0)
             return;
         const randomunits::Unit& unit = Unit(step.unit);
         for (int32_t round = 0; round < step.rounds; round++) {
             Given given(unit.terminals.size());
             for (size_t i = 0; i < given.size(); i++)
-                if (unit.terminals[i].isInput && step.wired[i])
-                    given[i] = Draw(*unit.terminals[i].type, sum);
-            const Values values = Run(step.unit, given, unit.HasInstances() ? instance : unit.name);
+                if (HasPart(step, i))
+                    given[i] = clump->Get(step.parts[i]);
+                else if (unit.terminals[i].isInput && step.wired[i])
+                    given[i] = clump->values[NameOfValue(step, unit, i, place)] = Draw(*unit.terminals[i].type, sum);
+            const Values values = Run(step.unit, given, unit.HasInstances() ? clump->instance + "/" + place : unit.name);
             if (step.kind == Step::kCallByReference)
                 Count(sum, Bytes(0, 4));
             for (size_t i = 0; i < given.size(); i++)
-                if (IsRead(step, unit, i))
+                if (IsRead(step, unit, i)) {
                     Count(sum, values[i]);
+                    if (HasPart(step, i))
+                        clump->Put(step.parts[i], values[i]);
+                    else
+                        clump->values[NameOfValue(step, unit, i, place)] = values[i];
+                }
         }
     }
 
@@ -244,10 +419,17 @@ private:
         }
         Values pipe;
         for (size_t clump = 0; clump < unit.clumps.size(); clump++) {
-            uint32_t sum = first + uint32_t(clump);
-            for (size_t step = 0; step < unit.clumps[clump].size(); step++)
-                Do(unit, unit.clumps[clump][step], &sum, instance + "/" + std::to_string(clump) + "_" + std::to_string(step), &pipe);
-            total ^= sum;
+            Clump run{unit, instance, &pipe, &values, first + uint32_t(clump)};
+            for (size_t terminal = 0; terminal < values.size(); terminal++)
+                run.values["Get_" + unit.terminals[terminal].name + "()"] = run.values[PlaceOfInput(unit.terminals[terminal])] = values[terminal];
+            const std::vector<randomunits::Step>& steps = unit.clumps[clump];
+            const int32_t rounds = !steps.empty() && steps.back().kind == randomunits::Step::kAct ? steps.back().rounds : 1;
+            for (size_t step = 0; step < rounds * steps.size(); step++)
+                Do(steps[step % steps.size()], randomunits::Place(clump, step % steps.size()), &run);
+            for (size_t terminal = 0; terminal < values.size(); terminal++)
+                if (unit.terminals[terminal].isInput && unit.terminals[terminal].giver == int32_t(clump))
+                    values[terminal] = run.values[PlaceOfInput(unit.terminals[terminal])];
+            total ^= run.sum;
         }
         Finish(unit, total, &values);
         return values;
@@ -256,13 +438,15 @@ private:
     {
         uint32_t seed = total;
         for (size_t i = 0; i < values->size(); i++)
-            if (unit.terminals[i].isChanged)
+            if (unit.terminals[i].isChanged && unit.terminals[i].giver < 0)
                 (*values)[i] = Draw(*unit.terminals[i].type, &seed);
         for (size_t i = 0; i < values->size(); i++) {
             const randomunits::Terminal& terminal = unit.terminals[i];
-            if (terminal.sharedInput >= 0)
+            if (terminal.getsKept)
+                (*values)[size_t(terminal.sharedInput)] = (*values)[i] = Draw(*terminal.type, &seed);
+            else if (terminal.sharedInput >= 0)
                 (*values)[i] = (*values)[size_t(terminal.sharedInput)];
-            else if (!terminal.isInput && (!terminal.isConditional || (total >> i & 1)))
+            else if (!terminal.isInput && terminal.giver < 0 && (!terminal.isConditional || (total >> i & 1)))
                 (*values)[i] = Draw(*terminal.type, &seed);
         }
     }

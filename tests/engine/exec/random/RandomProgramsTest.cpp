@@ -103,15 +103,19 @@ protected:
                 given[terminal] = RandomModel::Draw(*unit.terminals[terminal].type, &seed);
         return given;
     }
+    static void SetInputs(Gexon* unit, const RandomModel::Given& given)
+    {
+        for (size_t terminal = 0; terminal < given.size(); terminal++)
+            if (given[terminal]) {
+                TestDatum datum(TypeOf(unit, terminal), Digits(*given[terminal]).c_str());
+                EXPECT_EQ(WriteDCOTransferData(Header(unit), int32_t(terminal), datum.Data(), kTransferPanel, nullptr, nullptr, 0), kNoErr);
+            }
+    }
     Run Start(Sequence& random, int32_t i, bool mayBeStopped = false)
     {
         Gexon* const unit = OpenRandom(i);
         const Run run{i, AnyInputs(random, i, true)};
-        for (size_t terminal = 0; terminal < run.given.size(); terminal++)
-            if (run.given[terminal]) {
-                TestDatum datum(TypeOf(unit, terminal), Digits(*run.given[terminal]).c_str());
-                EXPECT_EQ(WriteDCOTransferData(Header(unit), int32_t(terminal), datum.Data(), kTransferPanel, nullptr, nullptr, 0), kNoErr);
-            }
+        SetInputs(unit, run.given);
         const MgErr err = ContextRunKQ(unit, 0, false, 0);
         EXPECT_TRUE(!err || (mayBeStopped && err == kStoppedErr)) << err << Lines();
         return run;
@@ -159,14 +163,15 @@ protected:
         for (const auto& [unit, run] : runs)
             (void)Compare(run);
     }
-    // While a unit runs, sets the defaults of its callees again. They are the same as before, so the results must not change.
-    void RunWithNewDefaults(Sequence& random)
+    // While a unit runs, sets its inputs again, and the defaults of its callees. They are the same as before, so the results must not change.
+    void RunWithNewInputs(Sequence& random)
     {
         const int32_t i = AnyProgram(random);
-        random.Note("makes defaults for " + randomunits::UnitName(i));
+        random.Note("sets inputs of " + randomunits::UnitName(i));
         (void)OpenRandom(i);
         const Run run = Start(random, i);
         RunUntil([&] {
+            SetInputs(OpenRandom(i), run.given);
             for (int32_t callee = 0; callee < i; callee++)
                 if (m_model->Uses(i, callee) && !m_model->Unit(callee).HasInstances())
                     MakeDefaults(callee);
@@ -373,7 +378,7 @@ TEST_F(RandomPrograms, DoWhatTheirAuthorsBelieve)
             else if (what < 10)
                 OperateOne(random);
             else if (what < 11)
-                RunWithNewDefaults(random);
+                RunWithNewInputs(random);
             else if (what < 12)
                 WatchOne(random);
             else if (what < 13)

@@ -92,7 +92,8 @@ static void TakeOnlyWhatFits(void)
     const struct { const char *text, *format; int fits; } cases[] = {
         {"2147483647", "%d", 1}, {"-2147483648", "%d", 1}, {"2147483648", "%d", 0}, {"3000000000;", "T1=%d;", 0}, {"T1=+3000000000;", "T1=%d;", 0},
         {"-3000000000", "%d", 0}, {"6442450943", "%d", 0}, {"3000000000", "%g", 0}, {"T1= -12;", "T1=%d;", 1}, {"FFFFFFFF", "%x", 1}, {"1FFFFFFFF", "%x", 0}, {"7.4", "%f", 1},
-        {"3e9", "%f", 0}, {"2e9", "%f", 1}, {"T1=-2.5e9;", "T1=%f;", 0}, {"2147483647.4", "%f", 1}, {"2147483647.6", "%f", 0}, {"1e99", "%g", 0}};
+        {"3e9", "%f", 0}, {"2e9", "%f", 1}, {"T1=-2.5e9;", "T1=%f;", 0}, {"2147483647.4", "%f", 1}, {"2147483647.6", "%f", 0}, {"1e99", "%g", 0},
+        {"12@", "%d@", 1}, {"12`", "%d`", 1}, {"FF@", "%x@", 1}, {"12e3", "%de3", 1}, {"7.6", "%i", 1}};
     for (int i = 0; i < COUNT_OF(cases); i++) {
         SetText(&line, cases[i].text);
         sent = 5;
@@ -112,8 +113,32 @@ static void TakeOnlyWhatFits(void)
     SetText(&line, "-5 -0 FFFFFFFB");
     CHECK(!TakeValue(&line, "%d", small) && !TakeValue(&line, "%d", whole) && !TakeValue(&line, "%d", large) && !TakeValue(&line, "%f", large));
     CHECK(TakeValue(&line, "%d", sent) && sent == -5 && TakeValue(&line, "%d", whole) && whole == 0 && TakeValue(&line, "%x", sent) && sent == -5);
+    SetText(&line, "9007199254740993.");
+    CHECK(TakeValue(&line, "%d.", large) && large == 9007199254740993ull);
     SetText(&line, "-inf");
     CHECK(TakeValue(&line, "%f", single) && single < -1e38f);
+}
+
+/* Devices send the largest number of 64 bits for "no value". The last one here ends with the bits of the largest I8. */
+static void TakeNoLargeNumbers(void)
+{
+    const struct { const char *text, *format; } cases[] = {
+        {"18446744073709551615", "%d"}, {"18446744073709551615", "%u"}, {"FFFFFFFFFFFFFFFF", "%x"}, {"18446744073709551615", "%f"}, {"18446744073709551487", "%d"}};
+    for (int i = 0; i < COUNT_OF(cases); i++) {
+        SetText(&line, cases[i].text);
+        if (!CHECK(!TakeValue(&line, cases[i].format, small) && !TakeValue(&line, cases[i].format, tiny) && !TakeValue(&line, cases[i].format, port) &&
+                   !TakeValue(&line, cases[i].format, whole) && !TakeValue(&line, cases[i].format, sent)))
+            AddText(&found, cases[i].text);
+    }
+}
+
+static void AddBackslashes(void)
+{
+    place = 5;
+    SetText(&line, "");
+    CHECK(!AddValue(&line, "C:\\data\\%d.txt\\41\\", place) && IsText(line, "C:\\data\\5.txt\\41\\"));
+    SetText(&line, "");
+    CHECK(!AddValue(&line, "\\%<\\>T", moment) && IsText(line, "\\\\"));
 }
 
 /* A text may be shorter than its buffer: the rest doesn't belong to it. */
@@ -188,6 +213,8 @@ static ResumePoint End(struct QElement* element)
     TakeColumnsThatMayBeEmpty();
     TakeWords();
     TakeOnlyWhatFits();
+    TakeNoLargeNumbers();
+    AddBackslashes();
     UseStrings();
     sent = 42;
     level = 21.5;
