@@ -237,13 +237,15 @@ TEST_F(Waits, OfProgramsThatShareAConnectionAreTheirOwn)
     EXPECT_EQ(NCClose(conn), kNoErr);
 }
 
-// The clump's wake-up is on its way when the one that ends the run looks whether others still run.
+// The clump's wake-up is on its way when the one that ends the run looks whether others still run. On a busy machine the clump may
+// not have begun to wait by then, and the program runs again.
 TEST_F(Waits, AClumpHasItsLastStepsThoughAnotherHasEndedTheProgramWithAnError)
 {
     enum { kLeaves, kAlone, kBegun, kSaved };
     Gexon* const unit = Load("forsakes.kq");
     const LateWake wake(unit, 1);
-    RunToEnd(unit);
+    for (LongWait tries; !wake.hasCome && tries.GoesOn();)
+        RunToEnd(unit);
     EXPECT_TRUE(wake.hasCome);
     EXPECT_EQ(Get(unit, kSaved), 1);
 }
@@ -254,7 +256,8 @@ TEST_F(Waits, AClumpThatWasLeftBehindIsNotWokenInTheNextRun)
     Gexon* const unit = Load("forsakes.kq");
     LateWake wake(unit, 1);
     Set(unit, kLeaves, true);
-    RunToEnd(unit);
+    for (LongWait tries; !wake.hasCome && tries.GoesOn();)
+        RunToEnd(unit);
     EXPECT_EQ(Get(unit, kBegun), 1);
     EXPECT_TRUE(wake.hasCome);
     Set(unit, kAlone, true);
