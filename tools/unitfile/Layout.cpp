@@ -385,7 +385,8 @@ TerminalPlace UnitLayout::Terminal(uint32_t i) const
     const TDRCluster record(entry.GetTD());
     const int32_t start = entry.GetDSOffset();
     TerminalPlace place{start + record.GetEltOffset(1), start + record.GetEltOffset(2), start + record.GetEltOffset(3),
-                        m_map.GetDSOffset(m_pointers) + 4 * (m_terminals[i].sharedInput < 0 ? int32_t(i) : m_terminals[i].sharedInput), start, m_copies[i] ? m_map.GetDSOffset(m_copies[i]) : 0, 0, m_sessions[i] ? m_map.GetDSOffset(m_sessions[i]) : 0};
+                        m_map.GetDSOffset(m_pointers) + 4 * (m_terminals[i].sharedInput < 0 ? int32_t(i) : m_terminals[i].sharedInput), start,
+                        m_copies[i] ? m_map.GetDSOffset(m_copies[i]) : 0, 0, m_sessions[i] ? m_map.GetDSOffset(m_sessions[i]) : 0};
     if (m_values[i]) {
         place.transfer = place.value;
         place.value = m_map.GetDSOffset(m_values[i]);

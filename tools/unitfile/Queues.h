@@ -135,7 +135,8 @@ static __attribute__((noinline)) void EndQueueCall(struct QueueWait* wait, unsig
     Print("%s did nothing: the queue \"%s\" was never made, or is gone", call, name);
 }
 
-static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, int type, void* datum, int size, int milliseconds, struct QueueWait* wait, void* woken, void* done, const char* name)
+static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, int type, void* datum, int size, int milliseconds, struct QueueWait* wait,
+                                                        void* woken, void* done, const char* name)
 {
     char before[size];
     if (!wait && !(wait = OwnQueueWait(1)))

@@ -248,6 +248,7 @@ static ResumePoint LeaveCallElsewhere(struct QElement* element)
 
 /* -- Other clumps: what they do at present, and starting them. */
 
+/* Also returns 1 for a clump that has stopped the program with an error, and continues when the others have been told to stop. */
 static inline int IsClumpCalling(struct QElement* clump)
 {
     __atomic_thread_fence(__ATOMIC_ACQUIRE);  /* reads everything anew, and before what is read next */
@@ -256,7 +257,7 @@ static inline int IsClumpCalling(struct QElement* clump)
     for (int i = 0; i < init->callOffsetCount; i++, call += 2)
         if (*call && **call && (**call)->running && (**call)->entry.caller == clump)
             return 1;
-    return METHOD_OF(clump) != 0;
+    return METHOD_OF(clump) != 0 || ((volatile struct QElement*)clump)->state == kQESuspended;
 }
 /* Returns whether a thread runs the clump. For a moment this is also true when it has just ended or begun to
    wait. */
@@ -325,6 +326,19 @@ static inline int AreOthersBusy(struct UnitSignals* signals)
         isBusy |= IsOtherBusy(signals, i, &gDataSpace->clumps[i]);
     return isBusy;
 }
+/* After this nothing wakes the other clumps: they would go on in the next run. To cancel the waits isn't enough, as a thread may
+   be waking a clump at this moment. The engine waits for that if it frees the waiter with the record of a queue's wait. */
+static inline void EndWaitsOfOthers(struct UnitSignals* signals)
+{
+    enum { kWordsOfRecord = 15 };
+    for (int kind = kEarSignal; kind < kSignalKinds; kind++)
+        for (struct UnitSignal* signal = signals->all[kind]; signal; signal = signal->next)
+            if (signal->clump && signal->clump != gElement) {
+                unsigned record[kWordsOfRecord] = {0, 0, signal->waiter};
+                UninitRelaunchData(record);
+                signal->waiter = 0;
+            }
+}
 /* Returns whether the clump may end the run now. Others that wait are left behind, and never continue. Others that
    are busy would use the unit after its end. One that begins or ends a call at this moment could be missed, so this
    looks again and again once one was busy. */
@@ -340,9 +354,13 @@ static __attribute__((noinline)) int MayEndRun(int isFirstTry)
         } else {
             idle++;
         }
-    if (idle == needed)
-        DisposeQueueWaits(signals, gDataSpace->clumpCount);  /* a clump left behind may be in the list of a queue */
-    return idle == needed;
+    if (idle < needed)
+        return 0;
+    DisposeQueueWaits(signals, gDataSpace->clumpCount);  /* a clump left behind may be in the list of a queue */
+    if (needed == kFew)
+        return 1;
+    EndWaitsOfOthers(signals);
+    return !AreOthersBusy(signals);  /* one may have been woken meanwhile; it ends at once */
 }
 
 /* The clump that ends the run looks again in a millisecond. If it needs a timer only for that, the timer goes with

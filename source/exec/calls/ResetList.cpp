@@ -318,6 +318,7 @@ static bool LetElementsEnd(DSHeader* header)
             done = false;  // queued from here, it would run twice, too
             return;
         }
+        SetDue(&clump);
         clump.state = kQEIdle;
         if (clump.runner)
             EnqESystemRunQ(clump.runner->system, &clump);

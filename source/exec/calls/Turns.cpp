@@ -117,6 +117,7 @@ bool TurnOver::Run()
         const ThMutexHolder holder(m_header->entry.rights);
         EndReset();
         CountTurn(m_header);
+        SetDue(m_caller);
         PassOn();
     }
     ForgetRequest(m_caller);
@@ -124,6 +125,7 @@ bool TurnOver::Run()
     if (returns) {
         m_caller->runner = m_runner;
         m_runner->running = m_caller;
+        EndDue(m_caller);
     } else {
         TellProfilers(m_runner, &IExecutionObserver::SuspendExecutionAndSync, m_runner, m_caller);
     }

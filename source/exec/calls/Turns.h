@@ -140,13 +140,15 @@ inline bool GiveBackPlainly(DSHeader* header, QElement* caller, TurnEnd end)
         header->entry.callee.stage = 0;
     header->entry.callee.state = kQEIdle;
     CountTurn(header);
+    QElement* const ending = runner->running;
+    caller->runner = runner;
+    runner->running = caller;  // not later: programs' code may be looking whether the caller has ended
     if (!Turnstile(header).TryLeave(caller)) [[unlikely]] {
+        runner->running = ending;
         CountTurn(header, -1);
         return false;
     }
     ForgetRequest(caller);
-    caller->runner = runner;
-    runner->running = caller;
     return true;
 }
 

@@ -52,7 +52,7 @@ public:
     // data space.
     bool TryLeave(QElement* caller) const
     {
-        m_header->running = 0;
+        __atomic_store_n(&m_header->running, uint8_t(0), __ATOMIC_RELEASE);
         __atomic_store_n(&m_header->entry.caller, nullptr, __ATOMIC_RELEASE);
         std::atomic_thread_fence(std::memory_order_seq_cst);
         return !HasOthers() || !TryEnter(caller);

@@ -1,6 +1,7 @@
 // Programs whose waits, calls and values are written as beginners write them. They look right to their authors, and have to work.
 #include "core/Temporarily.h"
 #include "core/memory/AutoDeletor.h"
+#include "engine/support/LateWake.h"
 #include "engine/support/RunningEngine.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
@@ -150,6 +151,20 @@ TEST_F(CarelessPrograms, EndOnlyAfterTheirCallsOfPools)
         RunToEnd(program);
         EXPECT_EQ(Get(program, kPooled), 42);
     }
+}
+
+// The unit runs on another system, so each caller is queued when its call is over.
+TEST_F(CarelessPrograms, EndOnlyWhenTheirCallsHaveReturned)
+{
+    enum { kPools, kPooled, kFirst };
+    constexpr uint32_t kClumpOfFirst = 2;
+    Load("sprouts.kq");
+    Load("dwells.kq")->m_prefExecSystem = kUISystem;
+    Gexon* const program = Load("departs.kq");
+    const LateWake wake(program, kClumpOfFirst);
+    RunToEnd(program);
+    EXPECT_TRUE(wake.hasCome);
+    EXPECT_GT(Get(program, kFirst), 0);
 }
 
 // The others wait for their turn, behind those of another program. Their priority decides how they wait.

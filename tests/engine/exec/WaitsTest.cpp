@@ -1,6 +1,7 @@
 // Clumps wait in the ways that programs have for it: what wakes them, what their waits leave behind, and which values they find afterwards.
 #include "core/memory/AutoDeletor.h"
 #include "core/signals/Occurrence.h"
+#include "engine/support/LateWake.h"
 #include "engine/support/RunningEngine.h"
 #include "exec/systems/ESystem.h"
 #include "net/JQSocket.h"
@@ -55,32 +56,6 @@ private:
 
     static inline std::atomic<State> s_state;
     PrEQ* const m_system;
-};
-
-// Holds up the thread that ends the other clump's wait in forsakes.kq, until the next run has begun or a moment has passed.
-struct LateWake : SilentObserver {
-    explicit LateWake(const Gexon* unit) : clump(&unit->m_execution.dataBlock->Header()->clumps[1])
-    {
-        EXPECT_EQ(ExecObserverDispatcher::GetInstance()->AttachObserver(this), kNoErr);
-    }
-    ~LateWake() { EXPECT_EQ(ExecObserverDispatcher::GetInstance()->DetachObserver(this), kNoErr); }
-    LateWake(const LateWake&) = delete;
-
-    void EnqueuedElement(QElement* queued) override
-    {
-        if (queued != clump)
-            return;
-        if (!start)
-            start = clump->resumePoint;
-        if (clump->resumePoint == start || hasCome.exchange(true))
-            return;
-        for (int32_t tries = 0; !isNextRun && tries < 200; tries++)
-            ThSleep(1);
-    }
-
-    const QElement* const clump;
-    void* start = nullptr;  // where the clump begins; any other resume point is that of a wait
-    std::atomic<bool> hasCome = false, isNextRun = false;
 };
 
 }  // namespace
@@ -262,13 +237,46 @@ TEST_F(Waits, OfProgramsThatShareAConnectionAreTheirOwn)
     EXPECT_EQ(NCClose(conn), kNoErr);
 }
 
-// The clump's wake-up is on its way when the one that ends the run looks whether others still run.
+// The clump's wake-up is on its way when the one that ends the run looks whether others still run. On a busy machine the clump may
+// not have begun to wait by then, and the program runs again.
 TEST_F(Waits, AClumpHasItsLastStepsThoughAnotherHasEndedTheProgramWithAnError)
 {
     enum { kLeaves, kAlone, kBegun, kSaved };
     Gexon* const unit = Load("forsakes.kq");
-    const LateWake wake(unit);
-    RunToEnd(unit);
+    const LateWake wake(unit, 1);
+    for (LongWait tries; !wake.hasCome && tries.GoesOn();)
+        RunToEnd(unit);
     EXPECT_TRUE(wake.hasCome);
     EXPECT_EQ(Get(unit, kSaved), 1);
+}
+
+TEST_F(Waits, AClumpThatWasLeftBehindIsNotWokenInTheNextRun)
+{
+    enum { kLeaves, kAlone, kBegun, kSaved };
+    Gexon* const unit = Load("forsakes.kq");
+    LateWake wake(unit, 1);
+    Set(unit, kLeaves, true);
+    for (LongWait tries; !wake.hasCome && tries.GoesOn();)
+        RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kBegun), 1);
+    EXPECT_TRUE(wake.hasCome);
+    Set(unit, kAlone, true);
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+    RunUntil([=] { return !Get(unit, kBegun); });
+    wake.isLateEnough = true;
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(Get(unit, kBegun), 0) << "the clump ran though it wasn't started";
+}
+
+// The main thread stops the program only when another clump has already wanted to end the run.
+TEST_F(Waits, AClumpThatEndsTheProgramWithAnErrorIsNotLeftBehind)
+{
+    enum { kLeaves, kAlone, kBegun, kSaved, kFails };
+    Gexon* const unit = Load("forsakes.kq");
+    Set(unit, kLeaves, true);
+    Set(unit, kFails, true);
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+    ThSleep(200);
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(unit->m_execution.dataBlock->Header()->clumps[1].state, kQEIdle) << "the next stop would let it go on";
 }

@@ -12,6 +12,8 @@ static ResumePoint Save(struct QElement* element)
 ResumePoint Other(struct QElement* element)
 {
     Set_begun(++starts);
+    if (Get_fails())
+        return StopWith(7, 0);
     return WaitFor(0, Get_leaves() ? kShort : kLong, Save);
 }
 
