@@ -480,6 +480,9 @@ TEST_F(LinkedPrograms, EndWhenTheirGlobalUnitGoes)
                     EXPECT_EQ(ContextDoResetKQ(program), kNoErr);
                 }
                 RunUntil([=] { return !IsActive(program); });
+            }
+            Set(Find("/c/limits.kq"), kSharedTop, 5);  // the last round of a program may have found no limit, and left a lower one
+            for (Gexon* const program : programs) {
                 Set(program, kRounds, 1);
                 RunToEnd(program);
                 EXPECT_GT(Get(program, kTop), 5);
