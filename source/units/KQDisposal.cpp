@@ -13,6 +13,7 @@
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkIdentityBreadCrumb.h"
 #include "linker/graph/LinkObj.h"
+#include "linker/graph/LinkRef.h"
 #include "types/core/UnusedTypes.h"
 #include "types/core/variants/TagDataTable.h"
 #include "units/clones/ClonePool.h"
