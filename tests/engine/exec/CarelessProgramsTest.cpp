@@ -3,6 +3,7 @@
 #include "core/memory/AutoDeletor.h"
 #include "engine/support/LateWake.h"
 #include "engine/support/RunningEngine.h"
+#include "exec/systems/ESystem.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
 

@@ -4,6 +4,7 @@
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ExecThreadLoop.h"
 #include "platform/Sockets.h"
+#include "text/strings/StringUtils.h"
 
 namespace {
 
