@@ -24,11 +24,11 @@ MgErr TSNameToCookie(OrNull<LStrHandle> name, TDP refnumType, RefObject** refnum
 
 MgErr TSSesnToCookieTypeDesc(uint32_t session, TypeDesc refnumType, RefObject** refnum)
 {
-    return CodeOf([=] { return SesnToCookieTDR(session, TypeOf(refnumType), refnum); });
+    return CodeOf([=] { return SesnToCookieCore(session, TypeOf(refnumType), refnum, false); });
 }
 MgErr TSSesnToCookie(uint32_t session, TDP refnumType, RefObject** refnum)
 {
-    return CodeOf([=] { return SesnToCookieTDR(session, OldTypeOf(refnumType), refnum); });
+    return CodeOf([=] { return SesnToCookieCore(session, OldTypeOf(refnumType), refnum, false); });
 }
 
 MgErr TSCookieToSesnTypeDesc(OrNull<RefObject*> refnum, uint32_t* session, TypeDesc refnumType)

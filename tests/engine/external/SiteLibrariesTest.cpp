@@ -1,5 +1,6 @@
 // Programs call outside libraries that were written for a site, and that do all that such libraries may do.
 #include "engine/support/RunningEngine.h"
+#include "instruments/visa/VisaReferences.h"
 #include "links/external/CINLinkObj.h"
 #include "server/refs/KQRef.h"
 #include "support/Program.h"
@@ -101,6 +102,20 @@ TEST_F(SiteLibraries, WhatCodeOfNodesThrowsAndSetsEndsWithTheCall)
     EXPECT_EQ(Get<double>(unit, 5), INFINITY);
     RemoveUnit(unit);
     EXPECT_EQ(node->RemoveNoRecurse(), kNoErr);
+}
+
+// The library opened the session, so only the library may close it.
+TEST_F(SiteLibraries, KeepTheSessionsThatTheyShowToPrograms)
+{
+    Call("ShowSession", 777);
+    auto* const refnum = reinterpret_cast<RefObject*>(Result());
+    ASSERT_TRUE(refnum);
+    uint32_t session = 0;
+    EXPECT_EQ(VCookieToSesn(refnum, &session), kNoErr);
+    EXPECT_EQ(session, 777u);
+    Call("ShowSession", 777);
+    EXPECT_EQ(reinterpret_cast<RefObject*>(Result()), refnum) << "the next run got another refnum";
+    (void)VDisposeSesn(refnum);
 }
 
 TEST_F(SiteLibraries, AreReservedWhileTheirPathIsGiven)

@@ -1,4 +1,6 @@
 // An outside library such as users write for their own site. Programs call its functions, each of which takes a number and returns one.
+#include "app/clients/FunctionTables.h"
+#include "app/clients/SessionCookies.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "platform/FileSystem.h"
 #include <cfenv>
@@ -46,6 +48,16 @@ extern "C" int Raise(const unsigned char* text, int* numbers, int count)
 }
 // Makes the text longer by a letter, for which there is no room.
 extern "C" int Lengthen(unsigned char* text, int*, int) { return text[5] = 's'; }
+
+// Gives the program a refnum for a session of the library's own.
+extern "C" int ShowSession(int session)
+{
+    static constexpr int16_t kInstrument[] = {12, 0x70, 14, 0x0549, 0x6E73, 0x7472};
+    constexpr int32_t kSesnToCookie = 56;
+    RefObject* refnum = nullptr;
+    const auto show = reinterpret_cast<decltype(&TSSesnToCookie)>(GetCIntKQServerFuncs()->functions[kSesnToCookie]);
+    return show(uint32_t(session), kInstrument, &refnum) ? 0 : int(uintptr_t(refnum));
+}
 
 // Called when the program has ended.
 static void CleanUp(void*) { std::ofstream(target::hostPath("/c/cleaned")) << "yes"; }
