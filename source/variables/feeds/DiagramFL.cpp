@@ -45,6 +45,9 @@ MgErr InitDiagramFL()
     return err;
 }
 
+// Returns whether threads of the module may still run. Only its own function ends them, which some modules lack.
+static bool MayHaveThreads(const FeedModule& module) { return !module.terminateApp || !CallModuleElsewhere(EndFeedModule); }
+
 bool UninitDiagramFL()
 {
     CookieList feeds;
@@ -52,7 +55,7 @@ bool UninitDiagramFL()
         (void)gFLCookieJar.GetCookieList(feeds);
     for (int32_t i = 0; i < feeds.Count(); i++)
         DiagramFL::HandleReleaseRefNum(feeds.At(i));
-    if (!AwaitModuleCalls() || (gFeedModule.GetIfLoaded() && !CallModuleElsewhere(EndFeedModule)))
+    if (!AwaitModuleCalls() || (gFeedModule.GetIfLoaded() && MayHaveThreads(*gFeedModule.GetIfLoaded())))
         return false;
     DiagramFL::DeleteDeafOnes();
     (void)gFLCookieJar.Dispose();

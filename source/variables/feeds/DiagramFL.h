@@ -177,7 +177,7 @@ struct FeedTimes {
 };
 extern constinit FeedTimes gFeedTimes;
 [[nodiscard]] MgErr InitDiagramFL();  // after a failure nothing remains to be freed
-// Ends all feeds. Returns false if the module doesn't return from a call. The module may then use
-// other parts of the engine until the process ends.
+// Ends all feeds. Returns false if the module doesn't return from a call, or can't be ended. The
+// module may then use other parts of the engine until the process ends.
 bool UninitDiagramFL();
 int32_t IsFeedlinkRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);

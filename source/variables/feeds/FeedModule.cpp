@@ -24,7 +24,7 @@ static MgErr Start(const FeedModule& module)
 static constexpr ModuleEntry kEntries[] = {
     {offsetof(FeedModule, setClassCreator), "FQSetJQClassCreator"},
     {offsetof(FeedModule, createInstance), "FQFLCreateInstance"},
-    {offsetof(FeedModule, terminateApp), "FQFLTerminateApp"},
+    {offsetof(FeedModule, terminateApp), "FQFLTerminateApp", kOptionalEntry},
     {offsetof(FeedModule, getModuleInfo), "FQGetModuleInfo", kOptionalEntry},
     {offsetof(FeedModule, setAttribute), "FQFLCYRFlexSetAttribute", kOptionalEntry},
     {offsetof(FeedModule, copy), "FQFLCYRFlexCopy", kOptionalEntry},
@@ -38,7 +38,9 @@ bool IsNewFeedModule(const FeedModule& module)
 {
     constexpr uint32_t kLastOldVersion = 419;
     uint32_t info[64]{};  // only the first word is known: the version
-    return module.getModuleInfo && !CallModule([&] { return module.getModuleInfo(2, info); }, kFailedResult) && info[0] > kLastOldVersion;
+    if (module.getModuleInfo)
+        (void)CallModule([&] { return module.getModuleInfo(2, info); }, kFailedResult);  // in some modules it returns nothing
+    return info[0] > kLastOldVersion;
 }
 
 void EndFeedModule()

@@ -83,8 +83,8 @@ void SetFeedClassCreator(JQClassCreator creator);
 struct FeedModule {
     int32_t (*setClassCreator)(JQClassCreator creator);
     int32_t (*createInstance)(void* outer, int32_t magic, IFeedlinkClient** client, int32_t flags);
-    int32_t (*terminateApp)();
-    int32_t (*getModuleInfo)(int32_t kind, uint32_t* info);
+    int32_t (*terminateApp)();  // optional; without it the module stays loaded until the process ends
+    int32_t (*getModuleInfo)(int32_t kind, uint32_t* info);  // optional; may return nothing
     // These five work on values in the module's own form. If one of them is missing, only a single
     // value can be buffered.
     int32_t (*setAttribute)(IFlexData* value, const char* name, IFlexData* attribute);

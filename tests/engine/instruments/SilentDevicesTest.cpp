@@ -64,6 +64,16 @@ TEST_F(DevicesAtTheEnd, MayBeServersOfFeedsThatLetNobodyGo)
     EXPECT_EQ(Measured(), "7 bar");
 }
 
+TEST_F(DevicesAtTheEnd, MayBeServersOfFeedsWhoseModuleCannotBeEnded)
+{
+    Install("connect", "restlessfeed.out", "mute.o");
+    Program engine(ENGINE_PROGRAM, RootFolder().c_str());
+    ASSERT_TRUE(engine.WaitFor("connects")) << engine.Seen();
+    ASSERT_TRUE(engine.WaitFor("strands.kq has ended")) << engine.Seen();
+    kill(engine.Id(), SIGTERM);
+    EXPECT_EQ(engine.EndByItself(), 0) << engine.Seen();
+}
+
 class SwitchedOff : public DevicesAtTheEnd, public testing::WithParamInterface<std::string> {};
 
 TEST_P(SwitchedOff, ByTheirProgram)
