@@ -312,14 +312,19 @@ protected:
         feed = DiagramFL::Find(m_refnum);
         return !feed || feed->CurrentAction() == DiagramFL::kIdle;
     }
+    // Lets the time limit end. The timer's thread may just have worked out how long it has to wait, and begins to wait when the clock has moved.
+    // So the clock goes on moving.
+    template <class Condition> static void PassLimitUntil(Condition condition, std::source_location place = std::source_location::current())
+    {
+        AdvanceClock(kLongLimit);
+        RunUntil([=] { return condition() || (AdvanceClock(1000), false); }, place);
+    }
     // Reads until the time limit is over: there is a connection, but no value.
     void ReadInVain()
     {
-        constexpr int32_t kLimit = 600'000;
-        ASSERT_EQ(Read(kLimit), kInProgressErr);
+        ASSERT_EQ(Read(kLongLimit), kInProgressErr);
         RunUntil([this] { return WaitOf(m_refnum) == DiagramFL::kNewData || IsIdle(); });
-        AdvanceClock(kLimit);
-        RunUntil([this] { return IsIdle(); });
+        PassLimitUntil([this] { return IsIdle(); });
         EXPECT_EQ(m_block.result, kNoErr);
     }
     void Close()
@@ -328,6 +333,7 @@ protected:
         RunUntil([this] { return !IsFeedlinkRefNum(nullptr, int32_t(m_refnum), 0); });
     }
 
+    static constexpr int32_t kLongLimit = 600'000;
     uint32_t m_refnum = 0;
     uint8_t m_isLate = 0;
     DiagramFLParamBlock m_block{};
@@ -376,19 +382,16 @@ TEST_F(FeedOfNobody, ConnectsAgainWhenTheModuleHadRefused)
 
 TEST_F(FeedOfNobody, IsClosedWhileItsServerIsSilent)
 {
-    constexpr int32_t kLimit = 600'000;
     Choose("connect", kHangs);
-    ASSERT_EQ(Open("mem:silent", kLimit), kInProgressErr);
+    ASSERT_EQ(Open("mem:silent", kLongLimit), kInProgressErr);
     RunUntil([] { return gIsHanging.load(); });
-    AdvanceClock(kLimit);
-    RunUntil([this] { return IsIdle(); });
+    PassLimitUntil([this] { return IsIdle(); });
     EXPECT_EQ(m_block.result, 56);
     int32_t status[2];
     EXPECT_EQ(FeedlinkGetProperty(m_refnum, 0, status), kNoErr);
     EXPECT_EQ(status[0], kFLUnconnected);
-    ASSERT_EQ(RTFeedlinkRefClose(m_refnum, kLimit, &m_block), kInProgressErr);
-    AdvanceClock(kLimit);
-    RunUntil([this] { return !IsFeedlinkRefNum(nullptr, int32_t(m_refnum), 0); });
+    ASSERT_EQ(RTFeedlinkRefClose(m_refnum, kLongLimit, &m_block), kInProgressErr);
+    PassLimitUntil([this] { return !IsFeedlinkRefNum(nullptr, int32_t(m_refnum), 0); });
     EXPECT_TRUE(gIsHanging);
     gChoice = 0;
     RunUntil([] { return FeedClients() == 0; });
@@ -396,12 +399,11 @@ TEST_F(FeedOfNobody, IsClosedWhileItsServerIsSilent)
 
 TEST_F(FeedOfNobody, HearsThatAnEarlierConnectHasFailed)
 {
-    constexpr int32_t kLimit = 600'000, kRefuses = int32_t(0x80004005);
+    constexpr int32_t kRefuses = int32_t(0x80004005);
     Choose("connect", kHangs);
-    ASSERT_EQ(Open("mem:refusing", kLimit), kInProgressErr);
+    ASSERT_EQ(Open("mem:refusing", kLongLimit), kInProgressErr);
     RunUntil([] { return gIsHanging.load(); });
-    AdvanceClock(kLimit);
-    RunUntil([this] { return IsIdle(); });
+    PassLimitUntil([this] { return IsIdle(); });
     ASSERT_EQ(Read(kNoLimit), kInProgressErr);
     gChoice = kRefuses;
     RunUntil([this] { return IsIdle(); });
@@ -416,15 +418,13 @@ protected:
     // Lets the first request run out of time as soon as the condition holds, and then asks for the other address.
     template <class Condition> void BeginToMoveWhen(Condition isSo)
     {
-        constexpr int32_t kLimit = 600'000;
         const LText former("mem:former"), next("mem:next");
         m_block.timedOut = &m_isLate;
         m_block.access = kFLRead;
-        ASSERT_EQ(RTFeedlinkRefRead(former.h, kFeedURL, kLimit, 1, &m_block), kInProgressErr);
+        ASSERT_EQ(RTFeedlinkRefRead(former.h, kFeedURL, kLongLimit, 1, &m_block), kInProgressErr);
         m_refnum = m_block.refnum;
         RunUntil(isSo);
-        AdvanceClock(kLimit);
-        RunUntil([this] { return IsIdle(); });
+        PassLimitUntil([this] { return IsIdle(); });
         ASSERT_EQ(RTFeedlinkRefRead(next.h, kFeedURL, kNoLimit, 1, &m_block), kInProgressErr);
     }
     void BeginToMove()
