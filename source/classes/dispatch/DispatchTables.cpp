@@ -39,7 +39,7 @@ void SetDispatchIndexRecursively(UDClassAPILinkObj* api, DispatchPlace indexOrNo
 // Converts a usage to the member usage that FindMemberKQ expects.
 static int32_t IdentInvokeUsageToMemberKQUsage(InvokeUsage usage)
 {
-    static constexpr int8_t kMemberUsages[] = {5, 3, 6, 7, 8, 9, 1, 1};
+    static constexpr int8_t kMemberUsages[] = {5, 3, 6, 7, 3, 3, 1, 1};  // a dispatched accessor is found like a method
     if (uint32_t(usage) < std::size(kMemberUsages))
         return kMemberUsages[usage];
     if (usage == kAPIOldProperty)

@@ -157,6 +157,29 @@ TEST_F(Properties, AreReadByTheirUnits)
     EXPECT_EQ(API(library, kAPIDispatchedRead, "get.kq")->GetKQ(), nullptr);
 }
 
+// A program that reads an inherited property calls the parent's accessor, which may have been loaded before the child.
+TEST_F(Properties, AreInheritedWithTheirUnits)
+{
+    ASSERT_TRUE(LoadWith(Speed(Accessor("get.kq", true, true) + Accessor("set.kq", false, true)))) << m_err;
+    std::vector<Gexon*> units;
+    for (const bool reads : {true, false}) {
+        const std::string file = reads ? "get.kq" : "set.kq";
+        const LinkIdentity identity = Ident("A.jqclass:" + file, "/c/" + file);
+        units.push_back(CreateKQOfKind(kStandardKQ, identity, nullptr));
+        units.back()->SetCPTM(AccessorPane(reads, true));
+        ASSERT_TRUE(CreateKQLinkObj(&m_err, nullptr, units.back(), kKQLinkObjType, identity, false));
+    }
+    ClassFile file("B.jqclass");
+    file.parent = "A.jqclass";
+    file.Write();
+    UDClassLibrary* const child = LoadClass("B.jqclass");
+    ASSERT_TRUE(child) << m_err;
+    EXPECT_EQ(API(child, kAPIDispatchedRead, "get.kq")->GetKQ(), units[0]);
+    EXPECT_EQ(API(child, kAPIDispatchedWrite, "set.kq")->GetKQ(), units[1]);
+    for (Gexon* const unit : units)
+        Unload(unit);
+}
+
 // -- The control of the private data
 
 TEST_F(ClassMembersTest, NeedTheirPrivateData)
