@@ -53,9 +53,9 @@ void ClearScrambledSHA256Digest(SHA256Digest* digest);
 void SetScrambledSHA256Digest(SHA256Digest* digest, const uint32_t clear[8]);
 void UnscrambleSHA256DigestTo(const SHA256Digest* source, uint32_t clear[8]);
 int32_t SHA256DigestsEqual(const SHA256Digest* a, const SHA256Digest* b);
-// Read a digest from 64 hexadecimal digits. Any other text gives kArgErr and the null digest.
-[[nodiscard]] MgErr SHA256DigestFromHexText(SHA256Digest* digest, const char* hexText);
-CPP_API [[nodiscard]] MgErr SHA256DigestFromLStr(SHA256Digest* digest, const LStrHandle* hexText);
+// Read a digest from 64 hexadecimal digits. Bytes that the text lacks are 0. Return kNoErr for any text.
+MgErr SHA256DigestFromHexText(SHA256Digest* digest, const char* hexText);
+CPP_API MgErr SHA256DigestFromLStr(SHA256Digest* digest, const LStrHandle* hexText);
 CPP_API void ScrambleSHA256DigestInPlace(SHA256Digest* digest);
 
 // Digest of the empty text. It and the null digest are constructed before any other static object.

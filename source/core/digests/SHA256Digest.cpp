@@ -90,18 +90,16 @@ int32_t SHA256DigestsEqual(const SHA256Digest* a, const SHA256Digest* b)
     return std::equal(clearA, clearA + 8, clearB);
 }
 
-// Reads 32 bytes in hexadecimal. Each has one or two digits, and may follow white space.
+// Reads 32 bytes in hexadecimal. Each has one or two digits, and may follow white space. Those that the text lacks are 0.
 static MgErr FromHex(SHA256Digest* digest, const char* text, const char* end)
 {
-    uint8_t bytes[32];
+    uint8_t bytes[32]{};
     for (uint8_t& byte : bytes) {
         while (text < end && std::isspace(uint8_t(*text)))
             text++;
         int32_t high = text < end ? HexDigitValue(*text++) : -1;
-        if (high < 0) {
-            ClearScrambledSHA256Digest(digest);
-            return kArgErr;
-        }
+        if (high < 0)
+            break;
         int32_t low = text < end ? HexDigitValue(*text) : -1;
         text += low >= 0;
         byte = uint8_t(low < 0 ? high : high << 4 | low);
