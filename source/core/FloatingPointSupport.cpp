@@ -1,5 +1,7 @@
 #include "core/FloatingPointSupport.h"
 #include "core/ExportedInline.h"
+#include "core/Rounding.h"
+#include "core/SmallHelpers.h"
 #include <cmath>
 #include <cstring>
 #include <limits>
@@ -127,4 +129,5 @@ void PolarToRectangular(double* magnitudeInOut, double* angleInOut)
 [[gnu::used]] static const ExportedInline kExported[] = {
     GetSInfinity, GetSNegInfinity, GetDInfinity, GetDNegInfinity, GetDNaN, GetDPi, GetDHalfPi, GetDTwoPi, GetEInfinity, GetENegInfinity,
     GetENaN, GetEPi, GetEHalfPi, GetETwoPi, GetEOne, GetEZero, FloatExtToInt64, FloatExtToUInt64,
+    RndToNearest, RndToNearestU32, RndToNearestI64, RndToNearestU64, Pin,
 };

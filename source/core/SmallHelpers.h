@@ -3,6 +3,8 @@
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
 
+extern "C" {
+
 // Limits a value to the range from low to high. Returns low if high <= low.
 constexpr int32_t Pin(int32_t value, int32_t low, int32_t high)
 {
@@ -27,12 +29,14 @@ struct ValueName {
     const char* name;
 };
 // Returns "<unknown value>" if there is none.
-CPP_API const char* LookupValueName(const int32_t* value, const ValueName* table, uint32_t count);
+OUTSIDE_API const char* LookupValueName(const int32_t* value, const ValueName* table, uint32_t count);
 
 // Gives 0 and null: this target starts the engine without arguments.
-CPP_API void GetAppArgs(int32_t* count, char*** arguments);
+OUTSIDE_API void GetAppArgs(int32_t* count, char*** arguments);
 
 // Replaces oldLength bytes at *positionInOut by newLength new bytes with undefined values. handleVariable is a
 // UHandle*, and the position must lie in the handle's data; it is adjusted if the data moves. If memory is exhausted,
 // nothing changes.
-CPP_API [[nodiscard]] MgErr ResizeHandleRegion(void* handleVariable, uint8_t** positionInOut, uint32_t oldLength, uint32_t newLength);
+OUTSIDE_API [[nodiscard]] MgErr ResizeHandleRegion(void* handleVariable, uint8_t** positionInOut, uint32_t oldLength, uint32_t newLength);
+
+}

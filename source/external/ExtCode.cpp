@@ -5,6 +5,7 @@
 #include "external/ExtCodeRules.h"
 #include "files/paths/PathFunctions.h"
 #include "files/manager/SystemDirs.h"
+#include "files/paths/UnixPath.h"
 #include <cstring>
 
 ExtLib_t* gJQHandle;
@@ -25,8 +26,8 @@ bool IsBareFileName(const std::string& text)
 
 static ExtLib_t* FindOwnModule()
 {
-    char path[1280];
-    if (FindModulePathOfAddress(path, sizeof path, reinterpret_cast<const void*>(InitExtCode)) > 0)
+    char path[kMaxUnixPath];
+    if (FindModulePathOfAddress(path, reinterpret_cast<const void*>(InitExtCode)) > 0)
         return moduleFindByName(path);
     std::string file = gMGApp ? gMGApp->GetAppFileName() : "";
     return moduleFindByName(file.substr(file.find_last_of("/\\") + 1).c_str());

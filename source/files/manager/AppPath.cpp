@@ -60,7 +60,7 @@ MgErr FAppPath(Path* path)
     return err ? err : FDirName(*path, *path);
 }
 
-int32_t FindModulePathOfAddress(OrNull<char*> buffer, int32_t size, const void* address)
+int32_t FindModulePathOfAddress(OrNull<char*> buffer, const void* address)
 {
     MODULE_ID modules[64];
     int32_t count = moduleIdListGet(modules, std::size(modules));
@@ -68,7 +68,7 @@ int32_t FindModulePathOfAddress(OrNull<char*> buffer, int32_t size, const void* 
         MODULE_INFO info;
         if (moduleInfoGet(modules[i], &info) || uint32_t(address) - uint32_t(info.textAddress) >= info.textSize)
             continue;
-        SNPrintf(buffer, size, info.path[0] ? "%s/%s" : "%s%s", info.path, info.name);
+        SNPrintf(buffer, kMaxUnixPath, info.path[0] ? "%s/%s" : "%s%s", info.path, info.name);
         return 1;
     }
     return count < 0 ? count : 0;

@@ -43,6 +43,6 @@ OUTSIDE_API MgErr FGetOSFolderPath(Path* unused, int32_t kind);  // there are no
 [[nodiscard]] MgErr FAppCStr(char* buffer, int32_t size);
 [[nodiscard]] MgErr FGetAppPath(Path* path);  // later calls repeat the first answer
 [[nodiscard]] MgErr FAppPath(Path* path);  // folder that holds the application
-int32_t FindModulePathOfAddress(OrNull<char*> buffer, int32_t size, const void* address);  // returns 1 if found
+int32_t FindModulePathOfAddress(OrNull<char*> buffer, const void* address);  // returns 1 if found. Room: kMaxUnixPath
 
 }

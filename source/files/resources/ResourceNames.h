@@ -2,6 +2,8 @@
 #pragma once
 #include "files/paths/PathRef.h"
 
+extern "C" {
+
 // Return the file type for the name's extension, or 0.
 QuadChar HasRezExt(OrNull<ConstPath> path);
 QuadChar PStrHasRezExt(ConstPStr name);
@@ -9,3 +11,5 @@ QuadChar PStrHasRezExt(ConstPStr name);
 // removes only an extension of that type.
 int32_t PStrStripRezExt(PStr nameInOut, QuadChar typeOrAny);
 MgErr PStrAppendRezExt(PStr nameInOut, QuadChar typeOrNone);  // the result is cut at 255 characters
+
+}

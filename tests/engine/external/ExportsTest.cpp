@@ -80,7 +80,8 @@ TEST(Exports, FindFoldersAndFilesInContainers)
 {
     ExpectExports({"FGetSpecialDir", "FLibDir", "FKQLibDir", "FUserLibDir", "FInstrLibDir", "FMenusDir", "FHelpDir", "FProjectDir", "FTopKQDir",
                    "FDefaultDataLocDir", "FInstantiationCacheDir", "PathIsPseudoPath", "PseudoPathToPath", "PathToPseudoOrRelPath",
-                   "DoPseudoPathsMatch", "FileInContainer", "FExistsUseContainer", "FLanguageResDir", "NewAppPath"});
+                   "DoPseudoPathsMatch", "FileInContainer", "FExistsUseContainer", "FLanguageResDir", "NewAppPath",
+                   "FindModulePathOfAddress", "HasRezExt", "PStrHasRezExt", "PStrStripRezExt", "PStrAppendRezExt"});
 }
 
 TEST(Exports, HaveTheTypesOfVariants)
@@ -140,7 +141,8 @@ TEST(Exports, HaveTheRoutinesForTextsNumbersAndEvents)
     ExpectExports({"IsDigit", "IsAlpha", "IsPunct", "IsLower", "IsUpper", "ToLower", "ToUpper", "HexChar", "GetDecimalPoint", "SetDecimalPoint",
                    "NextCharIndex", "StrEqual", "StrNCaseEqual", "LStrArrayResize", "NumClass", "NumSize", "Min", "Max", "Abs", "ClassifyFloatNumber",
                    "GetFPClass", "Float64ToFloatExt", "FloatExtToFloat64", "PolarToRectangular", "AbsTimeToText", "RelTimeToText", "FractionText",
-                   "TimeCodePlaceholder", "TextToAbsTime", "TextToAbsTimeFromG", "GetExpandedTimeFormat", "TextToRelTime"});
+                   "TimeCodePlaceholder", "TextToAbsTime", "TextToAbsTimeFromG", "GetExpandedTimeFormat", "TextToRelTime", "Pin", "RndToNearest",
+                   "RndToNearestU32", "RndToNearestI64", "RndToNearestU64", "LookupValueName", "GetAppArgs", "ResizeHandleRegion"});
     std::set<std::string> numbers;
     for (const char* name : {"SInfinity", "SNegInfinity", "DInfinity", "DNegInfinity", "DNaN", "DPi", "DHalfPi", "DTwoPi", "EInfinity", "ENegInfinity",
                              "ENaN", "EPi", "EHalfPi", "ETwoPi", "EOne", "EZero"})

@@ -2,7 +2,9 @@
 #include "files/paths/PathFunctions.h"
 #include "files/manager/SystemDirs.h"
 #include "files/paths/PathTesting.h"
+#include "files/paths/UnixPath.h"
 #include "platform/FileSystem.h"
+#include "platform/Modules.h"
 #include "support/EngineThread.h"
 #include <gtest/gtest.h>
 #include <cstring>
@@ -221,6 +223,14 @@ TEST(SystemDirs, KnowsTheStandardFolders)
     EXPECT_GT(total, free);
     const PathRef drive = Unix("/usb/log.txt");
     EXPECT_EQ(FMGetVolInfo64(&drive, &free, &total, nullptr), kNotFoundErr) << "a missing drive must not be taken for the root";
+}
+
+TEST(SystemDirs, NamesTheModuleThatHoldsAnAddress)
+{
+    char name[kMaxUnixPath] = "";
+    EXPECT_EQ(FindModulePathOfAddress(name, name), 0) << "the stack is no module";
+    EXPECT_EQ(FindModulePathOfAddress(name, reinterpret_cast<const void*>(FindModulePathOfAddress)), 1);
+    EXPECT_TRUE(moduleFindByName(name)) << name;
 }
 
 TEST(FileManager, KnowsHowNamesAreWrittenAndWhatTheyLeadTo)
