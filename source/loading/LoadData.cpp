@@ -155,11 +155,11 @@ LoadError LoadCodeBlock(Gexon* unit, LoadInstrumentSource* source, int32_t resId
         if (unit->m_execution.dataBlock)
             DSSetLocked(unit->m_execution.dataBlock, unit->GetContext()->DoNotPatchDSLinks() || !KQLoadStateIs(unit, kThisPlatform));
     }
+    unit->m_persistFlags1 &= ~kKQCompileBad;
     if (unit->m_execution.codeBlock || unit->Kind() == kStatechartKQ)
         return LoadError::kSuccess;
     if (!needsNoCode && !(unit->m_instrState & kKQNeedsCompile))
         return LoadFailure(kNoErr, kLoadNoCode);
-    unit->m_persistFlags1 &= ~kKQCompileBad;
     if (!unit->IsBad())
         unit->SetExecState(kKQIdle, false);
     return LoadError::kSuccess;

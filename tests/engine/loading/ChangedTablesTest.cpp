@@ -308,6 +308,21 @@ TEST_F(ChangedTables, WithoutCodeMayHaveAnEmptyRecordOfIt)
     RemoveUnit(unit);
 }
 
+// An earlier compile may have left the mark. The code in the file is a later one.
+TEST_F(ChangedTables, MayHaveTheMarkOfAFailedCompile)
+{
+    constexpr size_t kFlagsOfUnit = 4;
+    constexpr uint32_t kCompileFailed = 0x10000;
+    ChangeTable("/c/sum.kq", {MakeQuadChar("JQSR")}, [](std::string bytes) {
+        return WriteBE32(&bytes[kFlagsOfUnit], ReadBE32(&bytes[kFlagsOfUnit]) | kCompileFailed), std::optional(bytes);
+    });
+    MgErr err = kNoErr;
+    Gexon* const unit = LoadUnitAt("/c/sum.kq", GetMyComputerJQContext(), &err);
+    ASSERT_TRUE(unit) << err << Lines();
+    RunToEnd(unit);
+    RemoveUnit(unit);
+}
+
 // Callers must not wait for a unit that can never run.
 TEST_F(ChangedTables, WithoutCodeAreNotCalled)
 {
