@@ -68,8 +68,8 @@ TEST_F(DevicesAtTheEnd, MayBeServersOfFeedsWhoseModuleCannotBeEnded)
 {
     Install("connect", "restlessfeed.out", "mute.o");
     Program engine(ENGINE_PROGRAM, RootFolder().c_str());
-    ASSERT_TRUE(engine.WaitFor("connects")) << engine.Seen();
     ASSERT_TRUE(engine.WaitFor("strands.kq has ended")) << engine.Seen();
+    EXPECT_NE(engine.Seen().find("connects"), std::string::npos) << "the module was refused";
     kill(engine.Id(), SIGTERM);
     EXPECT_EQ(engine.EndByItself(), 0) << engine.Seen();
 }
