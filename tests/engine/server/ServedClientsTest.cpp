@@ -1,5 +1,6 @@
 // Short sequences that any client can send: it opens applications and units, sets them up, and uses what it was given.
 #include "engine/support/RunningEngine.h"
+#include "loading/KQFileFacts.h"
 #include "server/members/Members.h"
 #include "server/properties/ValueCell.h"
 #include "server/refs/KQRef.h"
@@ -145,6 +146,18 @@ TEST_F(ServedClients, SendUnitsThatHaveNoPath)
     ASSERT_TRUE(TargetKQ(first) && TargetKQ(second));
     EXPECT_NE(TargetKQ(first)->m_identity.GetDelimitedName(), TargetKQ(second)->m_identity.GetDelimitedName());
     EXPECT_EQ(KQRefRelease(first) | KQRefRelease(second), kNoErr);
+}
+
+TEST_F(ServedClients, GetANewUnitEachTimeTheyOpenATemplate)
+{
+    InstallTexts();
+    std::ofstream(RootFolder() + "/c/plan.kqt", std::ios::binary) << Bytes("sum.kq");
+    const uint32_t first = Open("/c/plan.kqt"), second = Open("/c/plan.kqt");
+    ASSERT_TRUE(TargetKQ(first) && TargetKQ(second));
+    EXPECT_NE(TargetKQ(first)->m_identity.GetDelimitedName(), TargetKQ(second)->m_identity.GetDelimitedName());
+    EXPECT_FALSE(Find("/c/plan.kqt")) << "a client has opened the template itself";
+    EXPECT_EQ(KQRefRelease(first) | KQRefRelease(second), kNoErr);
+    EXPECT_TRUE(IsKQTemplateFileName(PathRef("/c/knob.ctt", PathRef::kStringUnix)));
 }
 
 TEST_F(ServedClients, LeaveNothingOpenThatTheyDoNotWant)
