@@ -201,6 +201,27 @@ TEST_F(ServedClients, HaveInstancesOfTheirOwn)
     }
 }
 
+TEST_F(ServedClients, HaveTheValuesOfTheirInstancesOnlyOnce)
+{
+    constexpr uint32_t kDataSize = 541, kLength = 4 << 20;
+    Place("hoards.kq");
+    const uint32_t ref = Open("/c/hoards.kq", kKQRefOwnChoiceOfDS);
+    TextValue text(std::string(kLength, 'x')), name("text");
+    JqVariant value, *place = &value;
+    EXPECT_EQ(value.SetContents(text.Place(), GetStringTD()), kNoErr);
+    EXPECT_EQ(AskUnit(ref, 1051, {nullptr, name.Place(), &place}), kNoErr);
+    uint8_t waits = 0;
+    for (int32_t run = 0; run < 2; run++) {
+        EXPECT_EQ(AskUnit(ref, kRunMethod, {nullptr, &waits}), kNoErr);
+        RunUntil([=] { return !IsKqroReentrantTargetRunning(ResolveKQRef(ref)) && !IsActive(TargetKQ(ref)); });
+        uint32_t size = 0;
+        EXPECT_EQ(Property(ref, kDataSize, &size, true), kNoErr);
+        EXPECT_LT(size, kLength * 3 / 2);
+        EXPECT_EQ(NumberOn(ref, "length"), int32_t(kLength)) << "the text was lost in run " << run;
+    }
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+}
+
 // A reference loses its instance with its reservation. What the same request still asks of the instance fails.
 TEST_F(ServedClients, GiveUpInstancesOfTheirOwn)
 {
