@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
+#include "exec/panel/PanelData.h"
 #include "components/IJQMain.h"
 #include "server/InternalCommands.h"
 #include "server/refs/CallGate.h"
@@ -141,7 +142,11 @@ class AppServerExec final : public IAppServerExec {
     }
     MgErr KqroDoRunCommand(DataSpace* dataSpace) override { return RunForRef(dataSpace); }
     MgErr KqroLocalGoRights(Gexon* unit, DataSpace* dataSpace) override { return PrepareForRef(unit, dataSpace); }
-    void KqroKQBecomeIdle(OrNull<DataSpace*> dataSpace) override { ::KqroKQBecomeIdle(::DSHasKQRef(dataSpace)); }
+    void KqroKQBecomeIdle(OrNull<DataSpace*> dataSpace) override
+    {
+        ShrinkFPDCOData(dataSpace);  // first, because the next run may begin as soon as the reference isn't marked as running
+        ::KqroKQBecomeIdle(::DSHasKQRef(dataSpace));
+    }
 
     bool ProxyCallerAsyncRef_InSyncGo(OrNull<void*> proxyCallerRef) override { return proxyCallerRef && CallIn(proxyCallerRef)->InSyncGo(); }
     void ProxyCallerAsyncRef_RawSetStage(OrNull<void*> proxyCallerRef, bool succeeded) override

@@ -1,7 +1,13 @@
 #include "debugger/profiler/ProfileRecords.h"
+#include "core/Temporarily.h"
 #include "debugger/DebuggedUnit.h"
 #include "exec/profiling/KQProfile.h"
 #include "support/RunningExec.h"
+#include "types/kinds/TestDatum.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/texts/TDString.h"
 #include "units/UnitsFixture.h"
 
 namespace {
@@ -45,4 +51,27 @@ TEST_F(ProfileRecords, CountARunThatIsUnderWayFromNowOn)
     EXPECT_LT(stats.runs.times[ProfRec::kTotal].seconds, kLong);
     EXPECT_EQ(stats.callees[0].calls.runs, 0u);
     stats.calls.clear();  // their records are closed here
+}
+
+TEST(ProfiledGlobals, CountTheirHandlesAndWhatTheseLeadTo)
+{
+    const AlignedTypes types;
+    const Temporarily withMemory(&gKQProfile.withMemory, true);
+    const struct {
+        TDR type;
+        const char* datum;
+        uint32_t bytes;
+    } cases[] = {
+        {GetiL(), "00000001", 4},
+        {GetStringTD(), "00000006" "414243444546", 4 + 10},
+        {GetStringTD(), "00000000", 4},
+        {TDRArray(1, GetiL()), "00000002" "00000001" "00000002", 4 + 12},
+        {TDRCluster(TDWCluster(nullptr) << GetiL() << GetiL()), "00000001" "00000002", 8},
+    };
+    for (const auto& c : cases) {
+        TestDatum datum(c.type, c.datum);
+        GlobProfRec record{};
+        UpdateGlobalAccessMemory(datum.Data(), c.type, &record);
+        EXPECT_EQ(record.bytes.average, c.bytes) << c.datum;
+    }
 }

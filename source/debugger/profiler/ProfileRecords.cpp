@@ -188,6 +188,8 @@ void UpdateGlobalAccessMemory(OrNull<const void*> data, const TDR& typeOrNone, G
         return;
     int32_t blocks = 0, bytes = 0;
     CompleteDataSize(data, typeOrNone.DataSize(), typeOrNone, &blocks, &bytes);
+    if (typeOrNone.IsString() || typeOrNone.IsArray() || typeOrNone.IsPath() || typeOrNone.IsJqVariant())
+        bytes += typeOrNone.DataSize();  // only what the handle leads to has been counted
     Note(&record->bytes, uint32_t(bytes), record->accesses);
     Note(&record->blocks, uint32_t(blocks), record->accesses);
 }

@@ -173,7 +173,7 @@ static void TakeOptions(DSHeader* header, uint32_t options)
         return;
     const bool isShown = options & kCallShowsPanel || header->panelFlags & kPanelIsShown;  // otherwise the unit has no panel to close
     header->callPanelFlags = uint8_t((isShown ? kPanelIsShown | (header->panelFlags & kPanelOpens) : 0) | (options & kCallOpensPanel ? kPanelOpens : 0) |
-                                     (options & kCallLogs ? kPanelIsLogged : 0));
+                                     (options & kCallLogs ? kPanelIsLogged : 0) | (header->panelFlags & kPanelIsLogged));
     header->callSuspends = uint8_t(header->suspendOnCall | (options & kCallSuspends ? 1 : 0));
     if (header->callSuspends)
         header->callPanelFlags |= kPanelIsShown | kPanelOpens;

@@ -44,6 +44,6 @@ private:
     std::map<uint32_t, ChartPrevXValue> m_charts;  // by the channel's reference number
 };
 
-// Whether changes of the unit are sent to its mirrors as method calls. If not, its remote panels
-// receive messages of their own.
+// Whether changes of the unit are sent to its mirrors as method calls. If not, they receive
+// messages, as panel clients always do.
 bool RemoteKQObjReady(Gexon* unit);

@@ -207,8 +207,7 @@ static void TakeOperateValue(const RemoteKQMethod& method, ISetKQRunState& unit)
         DBG_REPORT(kDWarnInternal, "A value that a host has set was refused, error " << err);
         return ShowWhatTheCodeHas(header, method.Arguments()[0]);
     }
-    if (!RemoteKQObjReady(header->unit))  // otherwise all panels are mirrors, and this method itself tells them
-        Component<IRemotePanel>::Get().FPPUpdateFPDCO(header->owner, method.Arguments()[0]);
+    Component<IRemotePanel>::Get().FPPUpdateFPDCO(header->owner, method.Arguments()[0]);  // mirrors are told by this method itself
     if (!data.empty())
         ShowWhatBecameOf(header, method.Arguments()[0], {reinterpret_cast<const uint8_t*>(data.data()), data.size()});
 }

@@ -13,7 +13,6 @@
 #include "exec/dataspace/DataSpace.h"
 #include "context/KQTypes.h"
 #include "exec/interfaces/IExecKQ.h"
-#include "exec/mirror/RemoteKQObj.h"
 #include "exec/notices/KQNotifications.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
@@ -202,7 +201,7 @@ MgErr DCOOperateValueChanged(DSHeader* header, int32_t element, bool updateRemot
         ShowWhatTheCodeHas(header, element);
         return err;
     }
-    if (updateRemotePanel && !RemoteKQObjReady(header->unit))
+    if (updateRemotePanel)
         Component<IRemotePanel>::Get().FPPUpdateFPControl(header->owner, element);
     Notify_DCOOperateValueChanged(header->unit, element, 0);
     Component<IFrontPanelExec>::Get().TellOfOperateValue(header->unit, element);

@@ -103,7 +103,7 @@ static uint32_t Word(const void* object) { return uint32_t(reinterpret_cast<uint
 
 // Suspends the clump and tells the panel. A reset must find the clump either waiting, with its event posted, or
 // running: otherwise the clump would be resumed twice.
-RunStatus UnitRun::SuspendAndTell(QElementState state, CodeEvent code, uint32_t panelWord)
+RunStatus UnitRun::SuspendAndTell(QElementState state, CodeEvent code, uint32_t panelFlags)
 {
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, &Callee());
     const ThMutexHolder holder(m_header->entry.rights);
@@ -111,7 +111,7 @@ RunStatus UnitRun::SuspendAndTell(QElementState state, CodeEvent code, uint32_t 
         return kRunIsReset;
     Callee().state = state;
     const MgErr err = Component<IJQMain>::Get().PostUserEvent(
-        code, {Word(m_header->unit), Word(&Callee()), Word(m_header), DSCallCounter(m_header), panelWord}, 0);
+        code, {Word(m_header->unit), Word(&Callee()), Word(m_header), DSCallCounter(m_header), panelFlags}, 0);
     if (!err)
         return kRunWaits;
     Callee().state = kQEBusy;  // without the event nothing would wake the clump
@@ -131,7 +131,7 @@ void* UnitRun::PanelNotice(bool isAsked)
     const bool staysOpen = !isAsked && m_header->windowOpen;
     m_header->callPanelFlags = m_header->stopNotice = staysOpen ? 0 : notice & kPanelOpens;
     Callee().stage = kStageAfterPanel;
-    return Status(SuspendAndTell(kQESuspendedForPanel, kPanelOpenEvent, notice & kPanelIsLogged));
+    return Status(SuspendAndTell(kQESuspendedForPanel, kPanelOpenEvent, notice));
 }
 
 void* UnitRun::AfterPanel()

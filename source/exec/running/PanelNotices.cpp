@@ -57,9 +57,11 @@ void PanelOpenEventProc(const uint32_t args[8])
     const Notice notice(args);
     if (!notice.TakeElement(kQESuspendedForPanel))
         return;
+    const uint32_t logs = notice.flags & kPanelIsLogged;
+    const bool isShown = notice.flags != kPanelIsLogged;  // a panel that is only logged concerns the host alone
     AskOrGoOn(notice.clump, [&] {
-        return Component<IRemotePanel>::Get().OpenSubPanel(notice.unit, notice.clump, notice.flags) ||
-               Component<IRTProtocol>::Get().SendExecOpenFP(notice.header->owner, notice.flags, notice.clump);
+        return (isShown && Component<IRemotePanel>::Get().OpenSubPanel(notice.unit, notice.clump, logs)) ||
+               Component<IRTProtocol>::Get().SendExecOpenFP(notice.header->owner, logs, notice.clump);
     });
 }
 

@@ -54,7 +54,7 @@ private:
     void* TakeInputs();
     MgErr CopyInputs(bool alsoForPanel);
     MgErr CopyToPanel(int32_t panelElement);
-    RunStatus SuspendAndTell(QElementState state, CodeEvent code, uint32_t panelWord);  // panelWord: kPanelIsLogged or 0
+    RunStatus SuspendAndTell(QElementState state, CodeEvent code, uint32_t panelFlags);  // DSPanelFlags
     void* PanelNotice(bool isAsked);
     void* AfterPanel();
     void* StopNotice();

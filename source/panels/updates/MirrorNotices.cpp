@@ -16,9 +16,8 @@ constexpr uint32_t kForMirrors = 2;  // a flag of the method, which hosts expect
 
 void TellOfExecValue(Gexon* unit, int32_t element, Bool32 hasEnded)
 {
-    if (RemoteKQObjReady(unit))
+    if (FPPUpdateFPDCO(unit->m_execution.dataBlock, element))
         return TellMirrors(&unit->m_execution, RemoteKQMethod(kUpdateDCOFromExecData, {element, 0, 0, hasEnded}, fq::jq::remoteobject::RMethodFlags(kForMirrors)));
-    FPPUpdateFPDCO(unit->m_execution.dataBlock, element);
     Component<IRTProtocol>::Get().RJQUpdateFPDCO(unit->m_execution.dataBlock, element);
 }
 

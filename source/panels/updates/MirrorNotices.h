@@ -1,6 +1,6 @@
-// Notifies all viewers of a unit's panel of new values. Normally development hosts and debuggers receive the unit's changes as method
-// calls. While panel clients show the unit, too, all viewers get messages instead. It is never both, because points of charts would
-// arrive twice.
+// Notifies all viewers of a unit's panel of new values. Panel clients get messages. Normally development hosts and debuggers receive the
+// unit's changes as method calls. While panel clients show the unit, too, they also get messages, unless the setting
+// RemotePanelRemoteKQObjReady is on. No viewer gets both, because points of charts would arrive twice.
 #pragma once
 #include "components/Forward.h"
 

@@ -20,24 +20,27 @@ template <class Words, class Wants> static void Tell(const Gexon* unit, FPOpCode
 
 static bool All(const PanelViewer&) { return true; }
 
-void FPPUpdateFPDCO(OrNull<DataSpace*> dataSpace, int32_t element)
+template <class Wants> static bool TellOfValue(OrNull<const DataSpace*> dataSpace, int32_t element, Wants wants)
 {
-    if (dataSpace)
-        Tell(dataSpace->Header()->unit, kFPControlValue, FPValueWords{element}, All);
+    Gexon* const unit = dataSpace ? dataSpace->Header()->unit : nullptr;
+    const bool isMirrored = unit && RemoteKQObjReady(unit);
+    if (unit)
+        Tell(unit, kFPControlValue, FPValueWords{element}, [&](const PanelViewer& viewer) { return !(isMirrored && viewer.debugs) && wants(viewer); });
+    return isMirrored;
 }
+
+bool FPPUpdateFPDCO(OrNull<DataSpace*> dataSpace, int32_t element) { return TellOfValue(dataSpace, element, All); }
 
 // Sends an element's value to all viewers but the one with control, which has set the value itself and may have set another one since.
 // That client's connection is notified instead, because an older value on its way to the client may have replaced the client's own.
 void FPPUpdateFPControl(OrNull<DataSpace*> dataSpace, int32_t element)
 {
-    const auto isToBeTold = [=](const PanelViewer& viewer) {
+    (void)TellOfValue(dataSpace, element, [=](const PanelViewer& viewer) {
         const FPServerConnectionPtr controller = viewer.hasControl ? HeldFPConnection(viewer.connection) : nullptr;
         if (controller)
             controller->HasSetValue(viewer, element);
         return !controller;
-    };
-    if (dataSpace)
-        Tell(dataSpace->Header()->unit, kFPControlValue, FPValueWords{element}, isToBeTold);
+    });
 }
 
 void FPPDrawSetKQReserved(Gexon* unit, bool runs) { Tell(unit, kFPKQReserved, FPReservedWords{0, runs}, All); }

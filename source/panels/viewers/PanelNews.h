@@ -3,7 +3,9 @@
 #pragma once
 #include "components/Forward.h"
 
-void FPPUpdateFPDCO(OrNull<DataSpace*> dataSpace, int32_t element);  // the code has written a value
+// The code has written a value. Returns whether the unit is mirrored: then debuggers aren't notified, as they get the value with the unit's
+// other changes.
+bool FPPUpdateFPDCO(OrNull<DataSpace*> dataSpace, int32_t element);
 void FPPUpdateFPControl(OrNull<DataSpace*> dataSpace, int32_t element);  // a user of the panel has set a value. Main loop only
 void FPPDrawSetKQReserved(Gexon* unit, bool runs);
 void ChartHistoryChanged(const Gexon* unit, int32_t element, int32_t chart);  // the chart has been emptied

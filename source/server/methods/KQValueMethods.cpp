@@ -5,7 +5,6 @@
 #include "data/space/FlatBuffer.h"
 #include "data/space/TempDatum.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/mirror/RemoteKQObj.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/panel/PanelData.h"
@@ -65,8 +64,7 @@ public:
             OrThrow(m_type.CopyData(value, OrThrow(copy.GetData()), nullptr, 0));
             OrThrow(SwapOperateValue(m_header, index, copy.GetData()));
             OrThrow(DCOOperateValueChanged(m_header, index, false));
-            if (!RemoteKQObjReady(m_header->unit))  // otherwise the panel's own user has set the value
-                Component<IRemotePanel>::Get().FPPUpdateFPDCO(m_header->owner, index);
+            Component<IRemotePanel>::Get().FPPUpdateFPDCO(m_header->owner, index);
         } else
             OrThrow(WriteDCOTransferData(m_header, index, value, kTransferPanel, nullptr, nullptr, 0));
     }

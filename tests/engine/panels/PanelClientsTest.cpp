@@ -539,6 +539,25 @@ TEST_F(PanelClientsOfTheEngine, LeavePanelsOfCalledUnitsToTheHostWhenThereIsNone
     RunUntil([=] { return !IsActive(unit); });
 }
 
+TEST_F(PanelClientsOfTheEngine, LeavePanelsThatAreOnlyLoggedToTheHost)
+{
+    constexpr uint32_t kCallee = 6;
+    Gexon* const callee = Load("doubles.kq");
+    Load("triples.kq");
+    Load("watched.kq");
+    DSHeader* const header = callee->m_execution.DataBlock()->Header();
+    PanelHost host("watched.kq", [](const std::function<bool()>& done) { RunUntil(done); });
+    host.Attach("doubles.kq", kCallee);
+    header->panelFlags = kPanelIsLogged;
+    DSRecalcNeedsDebugCheck(header);
+    PanelClient& client = Connect();
+    TakeControlAndRun(client, Show(client, "watched.kq"));
+    const RTCommandHeader asked = host.Await(kOpExecOpenFP).header;
+    EXPECT_EQ(Words(asked.args, asked.args + 2), (Words{kPanelIsLogged, kCallee}));
+    host.SendCommand(kOpEnQRunQ, "", asked.targetChannel, {0, 0, 0, 0, 0, asked.args[2]});
+    RunUntil([] { return !IsActive(FindKQByName("watched.kq")); });
+}
+
 TEST_F(PanelClientsOfTheEngine, HearThatSomebodyElsesProgramCallsTheUnit)
 {
     Load("doubles.kq");

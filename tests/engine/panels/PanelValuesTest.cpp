@@ -105,6 +105,13 @@ protected:
     std::unique_ptr<PanelClient> m_client;
 };
 
+// With the setting, hosts get the unit's changes as methods although clients show it.
+class PanelValuesForAll : public PanelValues, public testing::WithParamInterface<const char*> {
+protected:
+    PanelValuesForAll() : PanelValues(GetParam()) {}
+};
+INSTANTIATE_TEST_SUITE_P(WithMirrors, PanelValuesForAll, testing::Values("", "RemotePanelRemoteKQObjReady=True\n"));
+
 }  // namespace
 
 TEST_F(PanelValues, ReachADevelopmentHostWithTheirCharts)
@@ -150,7 +157,7 @@ TEST_F(PanelValues, AreAllThereForAHostThatComesLater)
     EXPECT_EQ(shown.points.size(), std::min(shown.points.back(), kKeptPoints)) << "the host must receive all points since the start";
 }
 
-TEST_F(PanelValues, AreTheSameForHostsAndPanelClients)
+TEST_P(PanelValuesForAll, AreTheSameForHostsAndPanelClients)
 {
     Start();
     Connect().OpenPanel();
@@ -268,7 +275,7 @@ static void SetStep(int32_t step)
     DSDisposeHandle(name);
 }
 
-TEST_F(PanelValues, ReachEverybodyWhoeverSetsThem)
+TEST_P(PanelValuesForAll, ReachEverybodyWhoeverSetsThem)
 {
     const TimeLimit limit;
     std::map<uint32_t, std::string> atHost;

@@ -1,5 +1,6 @@
 // Short sequences that any client can send: it opens applications and units, sets them up, and uses what it was given.
 #include "engine/support/RunningEngine.h"
+#include "loading/KQFileFacts.h"
 #include "server/members/Members.h"
 #include "server/properties/ValueCell.h"
 #include "server/refs/KQRef.h"
@@ -147,6 +148,18 @@ TEST_F(ServedClients, SendUnitsThatHaveNoPath)
     EXPECT_EQ(KQRefRelease(first) | KQRefRelease(second), kNoErr);
 }
 
+TEST_F(ServedClients, GetANewUnitEachTimeTheyOpenATemplate)
+{
+    InstallTexts();
+    std::ofstream(RootFolder() + "/c/plan.kqt", std::ios::binary) << Bytes("sum.kq");
+    const uint32_t first = Open("/c/plan.kqt"), second = Open("/c/plan.kqt");
+    ASSERT_TRUE(TargetKQ(first) && TargetKQ(second));
+    EXPECT_NE(TargetKQ(first)->m_identity.GetDelimitedName(), TargetKQ(second)->m_identity.GetDelimitedName());
+    EXPECT_FALSE(Find("/c/plan.kqt")) << "a client has opened the template itself";
+    EXPECT_EQ(KQRefRelease(first) | KQRefRelease(second), kNoErr);
+    EXPECT_TRUE(IsKQTemplateFileName(PathRef("/c/knob.ctt", PathRef::kStringUnix)));
+}
+
 TEST_F(ServedClients, LeaveNothingOpenThatTheyDoNotWant)
 {
     Place("sum.kq");
@@ -186,6 +199,27 @@ TEST_F(ServedClients, HaveInstancesOfTheirOwn)
             EXPECT_EQ(KQRefRelease(ref), kNoErr);
         RunUntil([] { return !Find("/c/tally.kq"); });
     }
+}
+
+TEST_F(ServedClients, HaveTheValuesOfTheirInstancesOnlyOnce)
+{
+    constexpr uint32_t kDataSize = 541, kLength = 4 << 20;
+    Place("hoards.kq");
+    const uint32_t ref = Open("/c/hoards.kq", kKQRefOwnChoiceOfDS);
+    TextValue text(std::string(kLength, 'x')), name("text");
+    JqVariant value, *place = &value;
+    EXPECT_EQ(value.SetContents(text.Place(), GetStringTD()), kNoErr);
+    EXPECT_EQ(AskUnit(ref, 1051, {nullptr, name.Place(), &place}), kNoErr);
+    uint8_t waits = 0;
+    for (int32_t run = 0; run < 2; run++) {
+        EXPECT_EQ(AskUnit(ref, kRunMethod, {nullptr, &waits}), kNoErr);
+        RunUntil([=] { return !IsKqroReentrantTargetRunning(ResolveKQRef(ref)) && !IsActive(TargetKQ(ref)); });
+        uint32_t size = 0;
+        EXPECT_EQ(Property(ref, kDataSize, &size, true), kNoErr);
+        EXPECT_LT(size, kLength * 3 / 2);
+        EXPECT_EQ(NumberOn(ref, "length"), int32_t(kLength)) << "the text was lost in run " << run;
+    }
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }
 
 // A reference loses its instance with its reservation. What the same request still asks of the instance fails.

@@ -144,15 +144,17 @@ TEST_F(Subroutine, GivesBackMemoryOnTheMainThreadBeforeItReturns)
 
 TEST_F(Subroutine, ShowsWhatItsCallerWantsToSee)
 {
-    struct { uint32_t flags; uint8_t check, wantsPanel, latch, first, second; } cases[] = {
+    struct { uint32_t flags; uint8_t check, wantsPanel, latch, first, second, own = 0; } cases[] = {
         {0x00000000, 0, 0, 1, 0, 0}, {0x00000001, 0, 1, 0, 0, 0}, {0x00000001, 1, 1, 1, 0, 0}, {0x00800001, 0, 0, 1, 0, 0},
         {0x00400001, 0, 0, 0, 2, 0}, {0x20000001, 0, 0, 0, 8, 0}, {0x80000001, 0, 0, 1, 1, 0}, {0x10000001, 0, 0, 1, 3, 1},
+        {0x00000001, 1, 0, 0, 8, 0, kPanelIsLogged}, {0x80000001, 1, 0, 1, 9, 0, kPanelIsLogged}, {0x00000001, 1, 0, 1, 1, 0, kPanelIsShown},
     };
     m_header->entry.caller = &m_caller;
     for (const auto& c : cases) {
         m_call.flags = c.flags | 0x200000;
         m_header->needsDebugCheck = c.check;
         m_header->wantsNewValues = c.wantsPanel;
+        m_header->panelFlags = c.own;
         m_header->gaveMemoryBack = 1;
         if (!(c.flags >> 16))
             m_call.flags = c.flags;

@@ -33,11 +33,11 @@ struct Panels : IRemotePanel, IRTProtocol {
 class PanelNotices : public testing::Test {
 protected:
     // Returns whether the waiting element is resumed at once.
-    bool GoesOn(int32_t code, QElementState state, uint32_t call)
+    bool GoesOn(int32_t code, QElementState state, uint32_t call, uint32_t panelFlags = kPanelIsShown | kPanelIsLogged)
     {
         m_clump.state = state;
         const auto word = [](const void* object) { return uint32_t(uintptr_t(object)); };
-        const uint32_t args[8] = {word(m_unit.Unit()), word(&m_clump), word(m_header), call, 8};
+        const uint32_t args[8] = {word(m_unit.Unit()), word(&m_clump), word(m_header), call, panelFlags};
         m_panels.asked.clear();
         HandleExecEvent(CodeEvent(code), args);
         return RemESystemRunQ(ESystemOf(&m_clump), &m_clump);
@@ -61,17 +61,19 @@ TEST_F(PanelNotices, GoToClientsThenToTheHost)
         QElementState state;
         bool clientTakes, hostTakes, goesOn;
         Asked asked;
+        uint32_t panelFlags = kPanelIsShown | kPanelIsLogged;
     } cases[] = {
         {kPanelOpenEvent, kQESuspendedForPanel, true, true, false, {"client opens 8"}},
         {kPanelOpenEvent, kQESuspendedForPanel, false, true, false, {"client opens 8", "host opens 8"}},
         {kPanelOpenEvent, kQESuspendedForPanel, false, false, true, {"client opens 8", "host opens 8"}},
+        {kPanelOpenEvent, kQESuspendedForPanel, true, true, false, {"host opens 8"}, kPanelIsLogged},  // clients don't log panels
         {kPanelCloseEvent, kQESuspendedForNotice, true, true, false, {"client closes"}},
         {kPanelCloseEvent, kQESuspendedForNotice, false, false, true, {"client closes", "host closes"}},
     };
     for (const auto& c : cases) {
         m_panels.clientTakes = c.clientTakes;
         m_panels.hostTakes = c.hostTakes;
-        EXPECT_EQ(GoesOn(c.code, c.state, DSCallCounter(m_header)), c.goesOn);
+        EXPECT_EQ(GoesOn(c.code, c.state, DSCallCounter(m_header), c.panelFlags), c.goesOn);
         EXPECT_EQ(m_panels.asked, c.asked);
         EXPECT_EQ(m_clump.state, kQEBusy);
     }
