@@ -9,6 +9,7 @@
 #include "server/objects/JQObjRef.h"
 #include "server/properties/KQPropertyTable.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "types/core/BitSize.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/core/variants/TagDataTable.h"
 #include "types/kinds/containers/FunctionCompatibility.h"
@@ -107,7 +108,7 @@ static MgErr CompareVariantTypes(const AppMethodCall& call)
 
 static MgErr SizeOfVariant(const AppMethodCall& call)
 {
-    call.Give(0, uint32_t(TypeAt(call, 1).DataSize()));
+    call.Give(0, uint32_t(BitAccurateDataSize(TypeAt(call, 1))));
     return kNoErr;
 }
 
