@@ -136,6 +136,23 @@ TEST_F(ServedClients, ReadPropertiesOfObjectsByPaths)
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }
 
+TEST_F(ServedClients, ReadTheDataOfSimulations)
+{
+    constexpr uint32_t kData = 0x06A53401;
+    for (const auto& [file, expected] : {std::pair("simulates.kq", 2.5), {"sum.kq", 0}}) {
+        Place(file);
+        const uint32_t ref = Open((std::string("/c/") + file).c_str());
+        JqVariant* data = nullptr;
+        double number = 0;
+        EXPECT_EQ(Property(ref, kData, &data, true), expected ? kNoErr : kFailureErr) << file;
+        if (data)
+            (void)data->GetF64(&number);
+        EXPECT_EQ(number, expected);
+        delete data;
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    }
+}
+
 TEST_F(ServedClients, SendUnitsThatHaveNoPath)
 {
     TextValue bytes(Bytes("sum.kq"));
