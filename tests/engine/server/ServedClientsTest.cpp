@@ -153,6 +153,26 @@ TEST_F(ServedClients, ReadTheDataOfSimulations)
     }
 }
 
+TEST_F(ServedClients, TellUnitsFromOtherFiles)
+{
+    constexpr int32_t kIsAnyUnit = 2056, kIsOrdinaryUnit = 2138;
+    const struct {
+        const char* fileType;
+        bool isAnyUnit, isOrdinaryUnit;
+    } cases[] = {{"JQIN", true, true}, {"JQCC", true, false}, {"JQAR", false, false}, {"text", false, false}};
+    for (const auto& [fileType, isAnyUnit, isOrdinaryUnit] : cases) {
+        std::string bytes = Bytes("sum.kq");
+        for (size_t at = 0; (at = bytes.find("JQIN", at)) != std::string::npos; at += 4)
+            bytes.replace(at, 4, fileType);
+        std::ofstream(RootFolder() + "/c/file.kq", std::ios::binary) << bytes;
+        const PathRef path("/c/file.kq", PathRef::kStringUnix);
+        const PathRef* given = &path;
+        uint8_t isAny = 2, isOrdinary = 2;
+        EXPECT_EQ(AskApp(kIsAnyUnit, {nullptr, &given, &isAny}) | AskApp(kIsOrdinaryUnit, {nullptr, &given, &isOrdinary}), kNoErr);
+        EXPECT_EQ(std::pair(isAny, isOrdinary), std::pair(uint8_t(isAnyUnit), uint8_t(isOrdinaryUnit))) << fileType;
+    }
+}
+
 TEST_F(ServedClients, SendUnitsThatHaveNoPath)
 {
     TextValue bytes(Bytes("sum.kq"));
