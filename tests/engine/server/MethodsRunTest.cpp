@@ -26,6 +26,7 @@
 #include <functional>
 
 namespace {
+#include <tuple>
 
 constexpr int32_t kRun = 1003, kAbort = 1004, kWriteFlat = 1009, kReadFlat = 1010, kSetTag = 1037, kGetTag = 1038, kWrite = 1051, kRead = 1052,
                   kReadAll = 1053;
@@ -452,20 +453,32 @@ TEST_F(MethodsRun, FilesOfOldVersionsTellTheSameOfAUnitsPane)
     delete type;
 }
 
-TEST_F(MethodsRun, FilesTellBothSignaturesOfAUnit)
+TEST_F(MethodsRun, UnitsAndTheirFilesTellBothSignatures)
 {
-    PathRef file("/c/sum.kq", PathRef::kStringUnix);
+    constexpr QuadChar kHeader = MakeQuadChar("JQSR");
+    const std::string first(16, '1'), second(16, '2');
+    PackedFile::Put("/c/signed.kq", PackedFile::Changed(PackedFile::BytesOf(std::string(UNIT_FILES) + "/sum.kq"), [&](int32_t file) {
+        const std::string header = PackedFile::Take(file, kHeader);
+        PackedFile::AddResource(file, kHeader, 0, std::string(header).replace(0x34, 16, first).replace(0x50, 16, second));
+    }));
+    PathRef file("/c/signed.kq", PathRef::kStringUnix);
     Path path = &file;
     LStrHandle text = nullptr;
     JQObjParamRec parameters[2];
     parameters[0].data = &text, parameters[1].data = &path;
-    const JQGuidType own = GetKQSignature(m_unit, 0), none{};
-    const auto bytes = [](const JQGuidType& signature) { return std::string(reinterpret_cast<const char*>(&signature), sizeof signature); };
-    for (const auto& [method, expected] : {std::pair(2183, none), {2184, own}}) {
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &file, {.options = kKQRefTrusted}, &ref), kNoErr);
+    for (const auto& [method, property, expected] : {std::tuple(2184, 576u, first), {2183, 617u, second}}) {
         EXPECT_EQ(CallApp(method, parameters), kNoErr) << Text();
-        EXPECT_EQ(TextOf(text), bytes(expected)) << method;
+        EXPECT_EQ(TextOf(text), expected) << method;
+        ValueCell(&text).PutText("");
+        JQObjParamRec entry{.flags = kParamIsRead, .id = property, .type = GetStringTD(), .data = &text};
+        VectorOutcome outcome;
+        EXPECT_EQ(KQRefAttrVector(ref, {{&entry, 1}, kLocalCaller}, &outcome), kNoErr);
+        EXPECT_EQ(TextOf(text), expected) << "the unit has another signature than its file";
     }
     DSDisposeHandle(text);
 }
 
 }  // namespace
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
