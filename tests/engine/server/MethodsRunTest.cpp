@@ -1,4 +1,5 @@
 // Clients set the values of a unit, run it and read its results, in the whole engine. The test's thread is the main loop.
+#include "engine/support/Families.h"
 #include "engine/support/RunningEngine.h"
 #include "files/manager/FileManager.h"
 #include "files/resources/ResourceManager.h"
@@ -13,6 +14,7 @@
 #include "server/properties/ValueCell.h"
 #include "server/refs/KQRef.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "support/ClassFiles.h"
 #include "support/PackedFile.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/variants/JqVariant.h"
@@ -24,9 +26,9 @@
 #include "units/testset/TestSet.h"
 #include <fstream>
 #include <functional>
+#include <tuple>
 
 namespace {
-#include <tuple>
 
 constexpr int32_t kRun = 1003, kAbort = 1004, kWriteFlat = 1009, kReadFlat = 1010, kSetTag = 1037, kGetTag = 1038, kWrite = 1051, kRead = 1052,
                   kReadAll = 1053;
@@ -416,6 +418,36 @@ TEST_F(NeedsOfUnits, CanBeAskedForByTheirKind)
     }
 }
 
+TEST_F(NeedsOfUnits, IncludeClonesTheirOriginalsOrBoth)
+{
+    Place("tally.kq");
+    Place("pooltally.kq");
+    Gexon* const program = Load("tallies.kq");
+    Ask(program);
+    RunToEnd(program);
+    const Names clones = {"pooltally.kq", "tally.kq:1", "tally.kq:2"}, originals = {"pooltally.kq", "tally.kq"};
+    const Names both = {"pooltally.kq", "tally.kq", "tally.kq:1", "tally.kq:2"};
+    EXPECT_EQ(Needed(kOriginals, 0), clones);
+    EXPECT_EQ(Needed(kOriginals, 1), originals);
+    EXPECT_EQ(Needed(kOriginals, 2), both);
+    EXPECT_EQ(Needed(kOriginals, 255), originals) << "a Boolean stands for the originals";
+}
+
+TEST_F(NeedsOfUnits, IncludeTheMethodsOfTheirObjects)
+{
+    SetMeaningsOfClassFiles();
+    const Family family = {{"Shape", {.methods = {{"area", {.number = 1}}}}}, {"Circle", {.parent = "Shape", .methods = {{"area", {.number = 2}}}}}};
+    WriteClasses(family);
+    WriteProgram(family, "both.kq", {{{"Shape", "Circle", "area"}, {"Shape", "Shape", "area"}}});
+    MgErr err = kNoErr;
+    Ask(LoadUnitAt("/c/both.kq", GetMyComputerJQContext(), &err));
+    const Names nearest = {"Shape.jqclass:area.kq"}, all = {"Circle.jqclass:area.kq", "Shape.jqclass:area.kq"};
+    EXPECT_EQ(Needed(kClassMethods, 0), Names());
+    EXPECT_EQ(Needed(kClassMethods, 1), nearest);
+    EXPECT_EQ(Needed(kClassMethods, 2), all);
+    EXPECT_EQ(Needed(kClassMethods, 255), nearest) << "a Boolean stands for the methods that are called";
+}
+
 // Old versions described the pane by a record of another name and form.
 TEST_F(MethodsRun, FilesOfOldVersionsTellTheSameOfAUnitsPane)
 {
@@ -477,8 +509,8 @@ TEST_F(MethodsRun, UnitsAndTheirFilesTellBothSignatures)
         EXPECT_EQ(KQRefAttrVector(ref, {{&entry, 1}, kLocalCaller}, &outcome), kNoErr);
         EXPECT_EQ(TextOf(text), expected) << "the unit has another signature than its file";
     }
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
     DSDisposeHandle(text);
 }
 
 }  // namespace
-    EXPECT_EQ(KQRefRelease(ref), kNoErr);
