@@ -29,6 +29,7 @@ public:
     int32_t PrefExecSystem() const { return Word(0x24); }
     JQGuidType Signature0() const { return Guid(0x34); }
     uint16_t Option16() const { return ReadBE16(m_bytes + 0x4C); }
+    JQGuidType Signature1() const { return Guid(0x50); }
     uint32_t CodeGenFlags() const { return Word(0x70); }
     JQGuidType Signature6() const { return Guid(0x78); }
 
@@ -81,6 +82,7 @@ static void ApplyKQHeader(Gexon* unit, const KQHeader& header)
     unit->m_option16 = header.Option16();
     unit->m_codeGenFlags = header.CodeGenFlags();
     UnsafeSetKQSignature(unit, header.Signature0(), 0);
+    UnsafeSetKQSignature(unit, header.Signature1(), 1);
     UnsafeSetKQSignature(unit, header.Signature6(), 6);
     if (unit->Kind() == kDialogKQ)
         unit->m_persistFlags2 |= kKQSystem;

@@ -3,10 +3,9 @@
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "remotecall/Messages.h"
+#include "server/members/Members.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/variants/JqVariant.h"
-
-bool IsLaidOutAs(const TDR& type, const TDR& other) { return !(type.CmpTD(other, kCmpAnyTypedef) & ~(kDiffSlight | kDiffEnumItems)); }
 
 static void FreeDescriptor(OrNull<void*> descriptor)
 {
@@ -125,8 +124,7 @@ struct ParamVector::Reading {
     // Returns whether the client's type is equivalent to ours, even if it is described in another way.
     static bool Fits(const TDR& client, const TDR& ours)
     {
-        const uint32_t differences = client.CmpTD(ours, kCmpAnyTypedef) & ~kDiffSlight;
-        return !differences || (!(differences & ~(kDiffConvert | kDiffEnumItems)) && client.HasEnum() && ours.HasEnum());
+        return IsLaidOutAs(client, ours) || (client.HasEnum() && ours.HasEnum());
     }
 
     // Reads the type and the value. `size` is the size of both.
@@ -143,13 +141,14 @@ struct ParamVector::Reading {
         const TDR& type = takesClients ? client : ours;
         if (!reader.TakeRoomFor(type))
             OrThrow(kFailureErr);
+        const TDR& sentAs = client.IsBool() && type.HasEnum() ? client : type;  // an enum would make its last item of a TRUE that is sent as 255
         void* const data = OrThrow(DSNewPClr(std::max(type.DataSize(), 1)));
         entry->type = type;
         entry->data = data;
         if (entry->flags & kParamIsRead)
             OrThrow(type.InflateDefData(data, kForNewDatum, kClearsFirst));
         else
-            OrThrow(reader.UnFlattenData(type, data, peerVersion, int32_t(typeSize), int32_t(size - typeSize), reader.Context(), false));
+            OrThrow(reader.UnFlattenData(sentAs, data, peerVersion, int32_t(typeSize), int32_t(size - typeSize), reader.Context(), false));
         // The reply describes the value by the client's own type if the layout is the same.
         return IsLaidOutAs(client, type) ? std::move(sent) : nullptr;
     }

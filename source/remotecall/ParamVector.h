@@ -28,9 +28,6 @@ constexpr bool HasMethodOwnFlags(bool isPlugIn, int32_t classId, int32_t method,
     return HaveOwnFlags(isPlugIn, classId) || (method < 0 && peerVersion >= kFirstWithFlags);
 }
 
-// Returns true if a value of one type can be read as the other: names, typedefs and the items of enums may differ.
-bool IsLaidOutAs(const TDR& type, const TDR& other);
-
 class ParamVector {
 public:
     enum Kind { kProperties, kPropertiesWithOwnFlags, kParameters, kParametersWithOwnFlags };

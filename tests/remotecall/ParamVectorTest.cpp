@@ -8,6 +8,7 @@
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include "types/kinds/TestDatum.h"
+#include <cstring>
 
 namespace {
 
@@ -147,6 +148,43 @@ TEST_F(ParamVectors, EnumsMayHaveOtherItems)
         (void)reader.ReadLong();
         EXPECT_EQ(reader.ReadTypeDescriptor(true, gJQEditorVersion, nullptr).DataSize(), 2) << "the reply must have the value's actual size";
         EXPECT_EQ(reader.ReadWord(), 1);
+        reader.Skip(uint32_t(reader.Left()));
+    }
+}
+
+// Each value is sent as the highest of its type.
+TEST_F(ParamVectors, EnumsStandForNumbersAndBooleansOfTheirSize)
+{
+    const TDR &enum8 = GetDependDynDispTD(), &enum16 = GetWiringRuleTD(), &enum32 = GetAppTargOSTD();
+    const struct {
+        const TDR &theirs, &ours;
+        uint32_t read;  // 0: the type is refused
+    } cases[] = {
+        {enum32, GetuL(), ~0u}, {enum32, GetiL(), ~0u}, {GetuL(), enum32, 19}, {enum16, GetuW(), 0xFFFF}, {enum8, GetBoolTD(), 0xFF}, {GetBoolTD(), enum8, 0xFF},
+        {GetuB(), enum8, 2},    {enum16, GetuL(), 0},   {GetuL(), enum8, 0},   {enum32, GetfS(), 0},      {enum32, GetStringTD(), 0},
+    };
+    for (const auto& [theirs, ours, expected] : cases) {
+        SCOPED_TRACE(testing::Message() << theirs.GetTypeCode() << " for " << ours.GetTypeCode());
+        const auto request = [&](bool reads) {
+            return [&theirs, reads](TCPServerParamPacket& packet) {
+                const uint32_t highest = ~0u;
+                packet.PutLong(1);
+                packet.PutLong(reads ? kParamIsRead : kParamIsWritten);
+                PutValue(packet, 0, theirs, reads ? nullptr : &highest, gJQEditorVersion);
+            };
+        };
+        ParamVector written, read;
+        EXPECT_EQ(Read(&written, ParamVector::kParameters, request(false), ours), expected ? kNoErr : kFailureErr);
+        EXPECT_EQ(Read(&read, ParamVector::kParameters, request(true), ours), expected ? kNoErr : kFailureErr);
+        if (!expected)
+            continue;
+        uint32_t value = 0;
+        std::memcpy(reinterpret_cast<uint8_t*>(&value) + sizeof value - size_t(ours.DataSize()), written.Entries()[0].data, size_t(ours.DataSize()));
+        EXPECT_EQ(value, expected);
+        const auto body = Built([&](TCPServerParamPacket& packet) { read.Put(packet, gJQEditorVersion, nullptr, false); });
+        TCPPacketInflateHelper reader(nullptr, body);
+        reader.Skip(3 * sizeof(uint32_t));
+        EXPECT_EQ(reader.ReadTypeDescriptor(true, gJQEditorVersion, nullptr), theirs) << "the client reads the reply by its own type";
         reader.Skip(uint32_t(reader.Left()));
     }
 }

@@ -178,7 +178,7 @@ TEST_F(RequestVectors, TakeOnlyWhatWasAskedFor)
         {"another count", 2, kParamIsRead, 500, GetiL(), kArgErr},          {"nothing", 0, kParamIsRead, 500, GetiL(), kArgErr},
         {"what was not to be read", 1, 0, 500, GetiL(), kFailureErr},       {"another property", 1, kParamIsRead, 501, GetiL(), kFailureErr},
         {"a larger type", 1, kParamIsRead, 500, GetfD(), kFailureErr},      {"a handle", 1, kParamIsRead, 500, GetStringTD(), kFailureErr},
-        {"a good one", 1, kParamIsRead, 500, GetiL(), kNoErr},
+        {"a good one", 1, kParamIsRead, 500, GetiL(), kNoErr},              {"an enum of that size", 1, kParamIsRead, 500, GetAppTargOSTD(), kNoErr},
     };
     for (const Bad& c : cases) {
         TCPServerParamPacket packet;

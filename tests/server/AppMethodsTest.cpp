@@ -11,7 +11,7 @@
 namespace {
 
 constexpr int32_t kPings = 2040, kCompareFlat = 2028, kNewApp = 2069, kStore = 2111, kFetch = 2112, kDelete = 2113, kNameOfClass = 2156, kConvert = 2358,
-                  kConvertOld = 2018;
+                  kConvertOld = 2018, kSize = 2187;
 
 class AppMethods : public ContextTest {
 protected:
@@ -141,6 +141,13 @@ TEST_F(AppMethods, SmallQuestionsHaveSmallAnswers)
     EXPECT_EQ(result, 256u);
     EXPECT_EQ(Call(kCompareFlat, {&result, type.Data(), type.Data()}), kNoErr);
     EXPECT_EQ(result, 0u);
+
+    for (const auto& [kind, bits] : {std::pair(GetiL(), 32u), {GetfD(), 64u}, {GetBoolTD(), 1u}, {GetStringTD(), 0u}, {GetInt1DTD(), 0u}}) {
+        JqVariant value, *given = &value;
+        EXPECT_EQ(value.SetContents(nullptr, kind), kNoErr);
+        EXPECT_EQ(Call(kSize, {&result, &given}), kNoErr);
+        EXPECT_EQ(result, bits);
+    }
 }
 
 TEST_F(AppMethods, ConvertOldData)

@@ -308,7 +308,8 @@ TEST_F(References, TargetsAreReadAndReleased)
     const uint32_t number = ref->SelfRef();
     VectorOutcome outcome;
     EXPECT_EQ(JQTargetRefAttrVectorEntry(number, kJQTargetClass, {properties, kLocalCaller, PropMethOptions(PropMethOptions::kGoOnAfterErrors)}, &outcome),
-              kNotSupportedErr);
+              kNoErr);
+    EXPECT_EQ(outcome.error, kNotSupportedErr);
     EXPECT_EQ(outcome.failingIndex, 1u);
     EXPECT_EQ(LHStrLen(url), m_context->GetJQTarget()->URL()[0]);
     DSDisposeHandle(url);

@@ -50,7 +50,7 @@ MgErr ThisApp::JQTargetAttrVector(JQTargetRef* ref, int32_t, const PropertyCall&
         last = err ? err : last;
         return err;
     });
-    return last;
+    return call.options.Has(PropMethOptions::kGoOnAfterErrors) ? kNoErr : last;  // the outcome has the index and the error
 }
 
 static MgErr CallMethod(const JQTargetRef* ref, const JQMethCallRec& call, MethodOutcome* outcome)

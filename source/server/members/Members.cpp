@@ -61,9 +61,16 @@ bool AnyAttrFlag(int32_t classId, PropertyVector vector, MemberFlags mask)
     return std::ranges::any_of(vector, [=](const JQObjParamRec& entry) { return FindProperty(classId, entry).flags & mask; });
 }
 
+bool IsLaidOutAs(const TDR& type, const TDR& other)
+{
+    const auto isWhole = [](const TDR& number) { return number.IsInteger() || number.IsBool(); };
+    const bool differsInItems = (type.HasEnum() || other.HasEnum()) && isWhole(type) && isWhole(other) && type.DataSize() == other.DataSize();
+    return differsInItems || !(type.CmpTD(other, kCmpAnyTypedef) & ~(kDiffSlight | kDiffEnumItems));
+}
+
 bool BringsOtherType(const JQObjParamRec& entry, const TDR& declaredOrNone)
 {
-    return declaredOrNone && entry.data && entry.type.CmpTD(declaredOrNone, kCmpAnyTypedef) > kDiffSlight;
+    return declaredOrNone && entry.data && !IsLaidOutAs(entry.type, declaredOrNone);
 }
 
 const TDR& TypeOfProperty(int32_t classId, const JQObjParamRec& entry)

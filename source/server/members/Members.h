@@ -27,9 +27,12 @@ uint64_t GetEntryPropFlags(int32_t classId, const JQObjParamRec& entry);
 
 bool AnyAttrFlag(int32_t classId, PropertyVector vector, MemberFlags mask);
 
+// Returns true if a value of one type can be read as the other: names, typedefs and the items of
+// enums may differ, and an enum may stand for an integer or a Boolean of its size.
+bool IsLaidOutAs(const TDR& type, const TDR& other);
 // Clients on other machines send the types of values along. For properties and methods of the
-// engine itself these must be the declared types; otherwise the engine would write past the value.
-// These functions tell whether a type differs.
+// engine itself these must be laid out as the declared types; otherwise the engine would write past
+// the value. These functions tell whether a type differs.
 bool BringsOtherType(const JQObjParamRec& entry, const TDR& declaredOrNone);  // declaredOrNone: null accepts any
 bool BringsOtherTypes(const MethodFacts& method, int32_t count, const JQObjParamRec* parameters);
 

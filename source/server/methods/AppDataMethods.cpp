@@ -9,8 +9,10 @@
 #include "server/objects/JQObjRef.h"
 #include "server/properties/KQPropertyTable.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "types/core/BitSize.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/core/variants/TagDataTable.h"
+#include "types/flat/FlatWriter.h"
 #include "types/kinds/containers/FunctionCompatibility.h"
 #include "data/space/TempDatum.h"
 #include "types/kinds/numbers/TDVoid.h"
@@ -71,10 +73,21 @@ static MgErr DeleteFromContext(const AppMethodCall& call)
 
 // -- Types
 
+// Clients write types in an older form. But they may also pass on a type that they got from this engine: it has the present form, and some
+// types are longer in that.
+static TDR TypeInEitherForm(const AppMethodCall& call, int32_t i)
+{
+    Int16Array** const words = call.Value<Int16Array**>(i);
+    TDR type;
+    const bool isOlder = !GetTypeDescFromDiagram(words, &type, &call.context) &&
+                         TDIterReadWrite::FlatTDSize(type, kDiagramTypeVersion) == uint16_t((*words)->words[0]);
+    return isOlder ? type : TypeOfWords(call.Value<UHandle>(i), &call.context);
+}
+
 static MgErr CompareFlatTypes(const AppMethodCall& call)
 {
     constexpr uint32_t kOnlyOne = 256;
-    const TDR first = TypeOfWords(call.Value<UHandle>(1), &call.context), second = TypeOfWords(call.Value<UHandle>(2), &call.context);
+    const TDR first = TypeInEitherForm(call, 1), second = TypeInEitherForm(call, 2);
     const int32_t flags = call.Value<uint16_t>(3);
     call.Give(0, first && second ? first.CmpTD(second, flags) : bool(first) != bool(second) ? kOnlyOne : 0);
     return kNoErr;
@@ -107,7 +120,7 @@ static MgErr CompareVariantTypes(const AppMethodCall& call)
 
 static MgErr SizeOfVariant(const AppMethodCall& call)
 {
-    call.Give(0, uint32_t(TypeAt(call, 1).DataSize()));
+    call.Give(0, uint32_t(BitAccurateDataSize(TypeAt(call, 1))));
     return kNoErr;
 }
 

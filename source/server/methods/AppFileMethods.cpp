@@ -9,6 +9,7 @@
 #include "linker/graph/LinkIdentity.h"
 #include "loading/containers/PackedLibraryFile.h"
 #include "loading/KQFileFacts.h"
+#include "loading/KQFiles.h"
 #include "loading/LoadSources.h"
 #include "loading/ResFileLocator.h"
 #include "server/methods/AppMethodTable.h"
@@ -29,7 +30,7 @@ template <QuadChar kType> static MgErr IsFileOfType(const AppMethodCall& call)
     const PathRef path = call.PathValue(1);
     LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, &call.context);
     const Temporarily unattended(&gUnattended, 1);
-    call.GiveFlag(2, path.IsValid() && !LookForResFile(&identity, kType, LoadStateFlags()));
+    call.GiveFlag(2, path.IsValid() && !LookForResFile(&identity, kType, LoadStateFlags()) && !GetKQFileType(identity, kType, nullptr));
     return kNoErr;
 }
 
@@ -226,7 +227,7 @@ std::span<const AppMethod> AppFileMethods()
         {2054, "Description", Takes<GetStringTD, GetPathTD, Out<GetStringTD>>, IfOpen<GiveDescription<&KQDescription::text>>},
         {2056, "Is a unit", Takes<GNullTD, GetPathTD, Out<GetBoolTD>>, IsFileOfType<kKQFile>},
         {2107, "Old signature of the pane", Takes<GetuL, GetPathTD, Out<GetuL>>, IfOpen<PaneSignature<true>>},
-        {2138, "Is a library", Takes<GNullTD, GetPathTD, Out<GetBoolTD>>, IsFileOfType<MakeQuadChar("JQIN")>},
+        {2138, "Is an ordinary unit", Takes<GNullTD, GetPathTD, Out<GetBoolTD>>, IsFileOfType<MakeQuadChar("JQIN")>},
         {2143, "Signature of the pane", Takes<GetuL, GetPathTD, Out<GetuL>>, IfOpen<PaneSignature<false>>},
         {2158, "Version of a project", Takes<GetStringTD, GetPathTD, Out<GetuL>>, VersionOfProject},
         {2180, "Fetch a tag", Takes<GetBoolTD, GetPathTD, GetStringTD, Out<GetJqVariantTD>>, IfOpen<FetchTag>},

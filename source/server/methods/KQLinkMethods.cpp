@@ -41,16 +41,23 @@ static MgErr PurgeSoon(const KQMethodCall& call)
 
 // -- What the unit needs
 
+// Clients may send a Boolean instead, whose TRUE may be any byte but 0.
+template <class Choice> static Choice ChoiceOfThree(const KQMethodCall& call, int32_t parameter, Choice otherwise)
+{
+    const uint8_t choice = call.Value(parameter, uint8_t(otherwise));
+    return Choice(choice > 2 ? 1 : choice);
+}
+
 static KQDependencyOptions DependencyOptions(const KQMethodCall& call)
 {
     using Options = KQDependencyOptions;
     Options options;
     options.recursive = call.Flag(3);
     options.staticCalls = call.Flag(4, true);
-    options.classMethods = call.Flag(5) ? Options::kCalledMethods : Options::kNoMethods;
+    options.classMethods = ChoiceOfThree(call, 5, Options::kNoMethods);
     options.missing = call.Flag(6);
     options.standardUnits = call.Flag(7, true);  // on by default: clients that set no options expect to get the callees
-    options.clones = call.Flag(8, true) ? Options::kItsOriginal : Options::kCloneItself;
+    options.clones = ChoiceOfThree(call, 8, Options::kItsOriginal);
     options.polymorphicUnits = call.Flag(9, true);
     options.globals = call.Flag(10, true);
     options.controls = call.Flag(11, true);  // parameter 12 has no effect
@@ -140,8 +147,8 @@ std::span<const KQMethod> KQLinkMethods()
         {1076, "Purge soon", Takes<GNullTD>, PurgeSoon},
         {1132, "Find an instance", Takes<GetKQObjRefTD, GetStringTD>, FindInstance, kUsual | kHandsOutRefs},
         {1146, "Dependencies",
-         Takes<GNullTD, Out<GetStr1DTD>, Out<GetPath1DTD>, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD,
-               GetBoolTD, GetBoolTD, GetBoolTD>,
+         Takes<GNullTD, Out<GetStr1DTD>, Out<GetPath1DTD>, GetBoolTD, GetBoolTD, GetDependDynDispTD, GetBoolTD, GetBoolTD, GetDependRentrantClonesTD,
+               GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD, GetBoolTD>,
          GetDependencies},
         {1148, "Hand over a reference", Takes<GNullTD, GetKQObjRefTD>, HandOverRelease},
         {1150, "Neighbour before", Takes<GetKQObjRefTD>, GetNeighbour<false>, kUsual | kHandsOutRefs},

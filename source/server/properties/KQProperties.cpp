@@ -5,7 +5,9 @@
 #include "server/members/ServedKQ.h"
 #include "server/properties/KQPropertyTable.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "types/core/variants/JqVariantInterface.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
+#include "units/KQKinds.h"
 
 static constexpr OtherProperties kOtherKQProperties[] = {
     {502, 502, kNoService, kElsewhere}, {509, 511, kWhileEdited, kElsewhere}, {513, 514, kWhileEdited, kElsewhere},
@@ -22,10 +24,19 @@ static constexpr OtherProperties kOtherKQProperties[] = {
 };
 static_assert(AreInOrder(kOtherKQProperties));
 
+static void SimulationData(KQRef&, Gexon& unit, ValueCell value)
+{
+    const bool isSubsystem = unit.Kind() == kSubSystemKQ;
+    if (!isSubsystem)
+        DBG_REPORT(kDWarnInternal, "Called on non-SubsystemKQ");
+    const JqVariant* const data = isSubsystem ? *static_cast<SubSystemKQ&>(unit).SimParamsPtr() : nullptr;
+    OrThrow(data ? JqVariantCopy(data, &value.As<JqVariant*>()) : kFailureErr);
+}
+
 // Properties for subsystems only: a subsystem has a simulation node, and shows that node's data.
 static constexpr KQProperty kOfSubsystems[] = {
     {0x06A53400, "Simulation node", GNullTD, kNoSubsystem, kNowhere},
-    {0x06A53401, "Data of the simulation node", GetSimNodeNewPrivDataTD, kNoSubsystem, kNowhere},
+    {0x06A53401, "Data of the simulation node", GetSimNodeNewPrivDataTD, SimulationData, kNowhere},
 };
 
 KQProperty FindKQProperty(uint32_t property)

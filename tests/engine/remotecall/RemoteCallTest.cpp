@@ -435,6 +435,36 @@ TEST_F(RemoteCall, ValuesHaveTheTypesOfTheirMembers)
     });
 }
 
+// Clients send a choice as an enum, a number or a Boolean. Some send flags of their own along.
+TEST_F(RemoteCall, ChoicesHaveOneOfThreeTypes)
+{
+    AsClient([&] {
+        constexpr uint32_t kTypedef = 598, kDependencies = 1146, kParameters = 14, kNames = 1, kClones = 8, kUnitClass = 2;
+        const uint32_t unit = Open("/c/sum.kq", TDR());
+        for (const TDR& type : {GetTypedefTypeTD(), GetuL()})
+            EXPECT_EQ(Property(kTSKQAttrVectorSend, unit, kUnitClass, kTypedef, type, nullptr), kNoErr);
+        for (const TDR& type : {GetDependRentrantClonesTD(), GetuB(), GetBoolTD()})
+            for (const uint32_t flags : {uint32_t(kParamIsWritten), uint32_t(kParamHasOwnFlags)}) {
+                Reply reply;
+                Ask<TCPServerParamPacket>(&reply, kTSKQDoMethodSend, [&](TCPServerParamPacket& packet) {
+                    const uint8_t choice = 1;
+                    for (const uint32_t word : {unit, kUnitClass, kDependencies, kParameters})
+                        packet.PutLong(word);
+                    for (uint32_t i = 0; i < kParameters; i++) {
+                        packet.PutLong(i == kNames ? uint32_t(kParamIsRead) : i == kClones ? flags : 0);
+                        if (i == kNames)
+                            PutTyped(packet, 0, GetStr1DTD(), nullptr);
+                        else if (i == kClones)
+                            PutTyped(packet, 1, type, &choice);
+                        else
+                            packet.PutLong(0);
+                    }
+                });
+                EXPECT_EQ(reply.header.err, kNoErr) << type.GetTypeCode() << " with the flags " << flags;
+            }
+    });
+}
+
 // The engine's own programs and other clients have references, too, and a client must not use these.
 TEST_F(RemoteCall, ClientsUseOnlyWhatTheyWereGiven)
 {

@@ -1,4 +1,5 @@
 // Clients set the values of a unit, run it and read its results, in the whole engine. The test's thread is the main loop.
+#include "engine/support/Families.h"
 #include "engine/support/RunningEngine.h"
 #include "files/manager/FileManager.h"
 #include "files/resources/ResourceManager.h"
@@ -13,6 +14,7 @@
 #include "server/properties/ValueCell.h"
 #include "server/refs/KQRef.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "support/ClassFiles.h"
 #include "support/PackedFile.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/variants/JqVariant.h"
@@ -24,6 +26,7 @@
 #include "units/testset/TestSet.h"
 #include <fstream>
 #include <functional>
+#include <tuple>
 
 namespace {
 
@@ -415,6 +418,36 @@ TEST_F(NeedsOfUnits, CanBeAskedForByTheirKind)
     }
 }
 
+TEST_F(NeedsOfUnits, IncludeClonesTheirOriginalsOrBoth)
+{
+    Place("tally.kq");
+    Place("pooltally.kq");
+    Gexon* const program = Load("tallies.kq");
+    Ask(program);
+    RunToEnd(program);
+    const Names clones = {"pooltally.kq", "tally.kq:1", "tally.kq:2"}, originals = {"pooltally.kq", "tally.kq"};
+    const Names both = {"pooltally.kq", "tally.kq", "tally.kq:1", "tally.kq:2"};
+    EXPECT_EQ(Needed(kOriginals, 0), clones);
+    EXPECT_EQ(Needed(kOriginals, 1), originals);
+    EXPECT_EQ(Needed(kOriginals, 2), both);
+    EXPECT_EQ(Needed(kOriginals, 255), originals) << "a Boolean stands for the originals";
+}
+
+TEST_F(NeedsOfUnits, IncludeTheMethodsOfTheirObjects)
+{
+    SetMeaningsOfClassFiles();
+    const Family family = {{"Shape", {.methods = {{"area", {.number = 1}}}}}, {"Circle", {.parent = "Shape", .methods = {{"area", {.number = 2}}}}}};
+    WriteClasses(family);
+    WriteProgram(family, "both.kq", {{{"Shape", "Circle", "area"}, {"Shape", "Shape", "area"}}});
+    MgErr err = kNoErr;
+    Ask(LoadUnitAt("/c/both.kq", GetMyComputerJQContext(), &err));
+    const Names nearest = {"Shape.jqclass:area.kq"}, all = {"Circle.jqclass:area.kq", "Shape.jqclass:area.kq"};
+    EXPECT_EQ(Needed(kClassMethods, 0), Names());
+    EXPECT_EQ(Needed(kClassMethods, 1), nearest);
+    EXPECT_EQ(Needed(kClassMethods, 2), all);
+    EXPECT_EQ(Needed(kClassMethods, 255), nearest) << "a Boolean stands for the methods that are called";
+}
+
 // Old versions described the pane by a record of another name and form.
 TEST_F(MethodsRun, FilesOfOldVersionsTellTheSameOfAUnitsPane)
 {
@@ -452,19 +485,31 @@ TEST_F(MethodsRun, FilesOfOldVersionsTellTheSameOfAUnitsPane)
     delete type;
 }
 
-TEST_F(MethodsRun, FilesTellBothSignaturesOfAUnit)
+TEST_F(MethodsRun, UnitsAndTheirFilesTellBothSignatures)
 {
-    PathRef file("/c/sum.kq", PathRef::kStringUnix);
+    constexpr QuadChar kHeader = MakeQuadChar("JQSR");
+    const std::string first(16, '1'), second(16, '2');
+    PackedFile::Put("/c/signed.kq", PackedFile::Changed(PackedFile::BytesOf(std::string(UNIT_FILES) + "/sum.kq"), [&](int32_t file) {
+        const std::string header = PackedFile::Take(file, kHeader);
+        PackedFile::AddResource(file, kHeader, 0, std::string(header).replace(0x34, 16, first).replace(0x50, 16, second));
+    }));
+    PathRef file("/c/signed.kq", PathRef::kStringUnix);
     Path path = &file;
     LStrHandle text = nullptr;
     JQObjParamRec parameters[2];
     parameters[0].data = &text, parameters[1].data = &path;
-    const JQGuidType own = GetKQSignature(m_unit, 0), none{};
-    const auto bytes = [](const JQGuidType& signature) { return std::string(reinterpret_cast<const char*>(&signature), sizeof signature); };
-    for (const auto& [method, expected] : {std::pair(2183, none), {2184, own}}) {
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &file, {.options = kKQRefTrusted}, &ref), kNoErr);
+    for (const auto& [method, property, expected] : {std::tuple(2184, 576u, first), {2183, 617u, second}}) {
         EXPECT_EQ(CallApp(method, parameters), kNoErr) << Text();
-        EXPECT_EQ(TextOf(text), bytes(expected)) << method;
+        EXPECT_EQ(TextOf(text), expected) << method;
+        ValueCell(&text).PutText("");
+        JQObjParamRec entry{.flags = kParamIsRead, .id = property, .type = GetStringTD(), .data = &text};
+        VectorOutcome outcome;
+        EXPECT_EQ(KQRefAttrVector(ref, {{&entry, 1}, kLocalCaller}, &outcome), kNoErr);
+        EXPECT_EQ(TextOf(text), expected) << "the unit has another signature than its file";
     }
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
     DSDisposeHandle(text);
 }
 

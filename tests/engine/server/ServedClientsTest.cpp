@@ -8,6 +8,7 @@
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
+#include "types/kinds/TestDatum.h"
 #include <fstream>
 
 namespace {
@@ -135,6 +136,61 @@ TEST_F(ServedClients, ReadPropertiesOfObjectsByPaths)
     uint8_t runsHere = 0;
     EXPECT_EQ(Property(ref, 582, &runsHere, true), kNotInThisSystemErr);
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
+}
+
+TEST_F(ServedClients, ReadTheDataOfSimulations)
+{
+    constexpr uint32_t kData = 0x06A53401;
+    for (const auto& [file, expected] : {std::pair("simulates.kq", 2.5), {"sum.kq", 0}}) {
+        Place(file);
+        const uint32_t ref = Open((std::string("/c/") + file).c_str());
+        JqVariant* data = nullptr;
+        double number = 0;
+        EXPECT_EQ(Property(ref, kData, &data, true), expected ? kNoErr : kFailureErr) << file;
+        if (data)
+            (void)data->GetF64(&number);
+        EXPECT_EQ(number, expected);
+        delete data;
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    }
+}
+
+TEST_F(ServedClients, TellUnitsFromOtherFiles)
+{
+    constexpr int32_t kIsAnyUnit = 2056, kIsOrdinaryUnit = 2138;
+    const struct {
+        const char* fileType;
+        bool isAnyUnit, isOrdinaryUnit;
+    } cases[] = {{"JQIN", true, true}, {"JQCC", true, false}, {"JQAR", false, false}, {"text", false, false}};
+    for (const auto& [fileType, isAnyUnit, isOrdinaryUnit] : cases) {
+        std::string bytes = Bytes("sum.kq");
+        for (size_t at = 0; (at = bytes.find("JQIN", at)) != std::string::npos; at += 4)
+            bytes.replace(at, 4, fileType);
+        std::ofstream(RootFolder() + "/c/file.kq", std::ios::binary) << bytes;
+        const PathRef path("/c/file.kq", PathRef::kStringUnix);
+        const PathRef* given = &path;
+        uint8_t isAny = 2, isOrdinary = 2;
+        EXPECT_EQ(AskApp(kIsAnyUnit, {nullptr, &given, &isAny}) | AskApp(kIsOrdinaryUnit, {nullptr, &given, &isOrdinary}), kNoErr);
+        EXPECT_EQ(std::pair(isAny, isOrdinary), std::pair(uint8_t(isAnyUnit), uint8_t(isOrdinaryUnit))) << fileType;
+    }
+}
+
+// They write types in an older form, or pass on those that they got from the engine.
+TEST_F(ServedClients, CompareTypes)
+{
+    const auto compare = [](const std::vector<int16_t>& first, const std::vector<int16_t>& second) {
+        TestDatum types[] = {TestDatum(GetInt1DTD()), TestDatum(GetInt1DTD())};
+        ValueCell(types[0].Data()).PutWords(first), ValueCell(types[1].Data()).PutWords(second);
+        uint32_t differences = 0;
+        EXPECT_EQ(AskApp(2028, {&differences, types[0].Data(), types[1].Data()}), kNoErr);
+        return differences;
+    };
+    const auto reference = [](int16_t terminal) { return std::vector<int16_t>{22, 0x70, 8, 2, 14, 0xF0, 1, 0, 0, 4, terminal}; };
+    EXPECT_EQ(compare(reference(kTCInt32), reference(kTCInt32)), 0u);
+    EXPECT_NE(compare(reference(kTCInt32), reference(kTCFloat64)), 0u);
+    const std::vector<int16_t> pumps = {16, kTCTag, -1, -1, 5, 0x0550, 0x756D, 0x7073}, pipes = {16, kTCTag, -1, -1, 5, 0x0550, 0x6970, 0x6573};
+    EXPECT_EQ(compare(pumps, pumps), 0u);
+    EXPECT_NE(compare(pumps, pipes), 0u) << "in the older form these tags would have no class";
 }
 
 TEST_F(ServedClients, SendUnitsThatHaveNoPath)

@@ -35,6 +35,8 @@ TEST(BitAccurateDataSize, CountsBits)
         {"fixed point", fixed.CheckIn(), 21},
         {"block", TDRRepeatedBlock(TDWRepeatedBlock(3, GetBoolTD(), nullptr)), 3},
         {"text", GetStringTD(), 0},
+        {"too large", ArrayOf(GetfD(), FixedSize(1 << 27)), 0},
+        {"too large together", TDRCluster(TDWCluster(nullptr) << ArrayOf(GetfD(), FixedSize(1 << 24)) << ArrayOf(GetfD(), FixedSize(1 << 24))), 0},
     };
     for (const auto& c : cases)
         EXPECT_EQ(BitAccurateDataSize(c.type), c.bits) << c.name;
