@@ -6,6 +6,7 @@
 #include "exec/systems/ESystem.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
+#include <utility>
 
 class CarelessPrograms : public RunningEngine {
 protected:
@@ -13,6 +14,12 @@ protected:
     {
         const AutoDSHandle<LStrHandle> text(Get<LStrHandle>(unit, terminal));
         return {reinterpret_cast<const char*>(LHStrBuf(text.Get())), size_t(LHStrLen(text.Get()))};
+    }
+
+    static std::string Shown()
+    {
+        const LStrHandle shown = gDPrintfMirror->GetText();
+        return {reinterpret_cast<const char*>(LHStrBuf(shown)), size_t(LHStrLen(shown))};
     }
 
     const TimeLimit m_limit;
@@ -39,8 +46,7 @@ TEST_F(CarelessPrograms, KeepTheirValuesAndColumns)
             EXPECT_EQ(TextAt(unit, 0), "") << name << run;
         }
     }
-    const LStrHandle shown = gDPrintfMirror->GetText();
-    const std::string lines(reinterpret_cast<const char*>(LHStrBuf(shown)), size_t(LHStrLen(shown)));
+    const std::string lines = Shown();
     EXPECT_NE(lines.find("Dequeue did nothing: the queue \"levels\" was never made, or is gone"), lines.npos) << lines;
     EXPECT_NE(lines.find("Enqueue did nothing: the queue \"never\" was never made, or is gone"), lines.npos) << lines;
 }
@@ -95,21 +101,30 @@ TEST_F(CarelessPrograms, GetNothingFromRunsThatSetNothing)
     }
 }
 
-// A stopped program can use files and queues, but call no other unit.
+// A stopped program can use files and queues, but call no other unit. Each run says so once, however often it tries.
 TEST_F(CarelessPrograms, SaveTheirWorkWhenTheyAreStopped)
 {
     enum { kProblems, kReady };
     Place("sum.kq");
     for (const char* const name : {"sum.kq", "sumsub.kq", "endless.kq", "outstays.kq"})
         Load(name);
-    for (int32_t run = 0; run < 5; run++) {
-        Gexon* const unit = Load("bequeaths.kq");
+    const Temporarily showing(&gDebugging, 1);
+    Gexon* unit = nullptr;
+    for (int32_t run = 0; run < 6; run++) {
+        if (!unit)
+            unit = Load("bequeaths.kq");
         ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         RunUntil([=] { return Get<uint8_t>(unit, kReady); });
         EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
         RunUntil([=] { return !IsActive(unit); });
         EXPECT_EQ(TextAt(unit, kProblems), "") << run;
-        RemoveUnit(unit);
+        const std::string shown = Shown(), said = "A call did nothing";
+        int32_t times = 0;
+        for (size_t place = 0; (place = shown.find(said, place)) != shown.npos; place++)
+            times++;
+        EXPECT_EQ(times, run + 1) << shown;
+        if (run % 2)
+            RemoveUnit(std::exchange(unit, nullptr));
     }
 }
 
