@@ -143,6 +143,21 @@ TEST_F(FrontDoor, RunLeavesNoCoreFileAfterACrash)
     CrashesWithoutACoreFile(m_checkout, "./run crashes");
 }
 
+// The shell ignores a Ctrl-C if the command for which it waits ends normally all the same.
+TEST_F(FrontDoor, RunEndsAtCtrlCAlsoBeforeTheEngineStarts)
+{
+    TakeRun("pump-2.0");
+    PutScript("bin/mkdir", "case $* in *fq-rt/system*) trap '' INT; touch '" + (m_checkout / "begun").string() + "'; until [ -e '" + (m_checkout / "go").string() +
+                               "' ]; do sleep 0.1; done ;; esac\nexec /bin/mkdir \"$@\"\n");
+    HostCommand run("PATH='" + m_checkout.string() + "/bin':$PATH exec env --default-signal=INT '" + m_checkout.string() + "/run' '" + m_checkout.string() + "/pump-2.0'");
+    for (LongWait wait; !fs::exists(m_checkout / "begun") && wait.GoesOn();)
+        usleep(1000);
+    kill(-run.Id(), SIGINT);
+    Put("go", "");
+    ASSERT_FALSE(run.WaitFor("pumping")) << run.Seen();
+    EXPECT_EQ(run.End(), 128 + SIGINT) << run.Seen();
+}
+
 // The build would be broken for all programs, and remain so.
 TEST_F(FrontDoor, RunRefusesNamesThatTheBuildCannotHave)
 {
