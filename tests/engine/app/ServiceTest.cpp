@@ -91,6 +91,7 @@ INSTANTIATE_TEST_SUITE_P(Cases, ServiceSettings, testing::Values(
     SettingsCase{"Misspelt", "RTTarget.TcpAcces=+127.0.0.1\n", "setting RTTarget.TcpAcces, which the engine doesn't know. Is RTTarget.TcpAccess meant?", "Perhaps programs read them"},
     SettingsCase{"WithoutItsBeginning", "LaunchAppAtBoot=True\n", "Is RTTarget.LaunchAppAtBoot meant?", "Perhaps programs read them"},
     SettingsCase{"OfAProgram", "CDIntervalTicks=55\nspeed=7\nmixer.level=3\n", "settings that the engine ignores. Perhaps programs read them: speed, mixer.level", "meant?"},
+    SettingsCase{"WithoutEffect", "codeGenDir=/c\nNoTypeBanner=True\nspeed=7\n", "settings that the engine doesn't use: codeGenDir, NoTypeBanner\n", "meant?"},
     SettingsCase{"Section", "speed=7\n[jqtr]\nx=1\n", "section jqtr, which the engine doesn't know. Is jqrt meant?", "sections"},
     SettingsCase{"NobodyMayConnect", "RTTarget.TcpAccess=\n", "RTTarget.TcpAccess is empty: nobody may connect", kOpen},
     SettingsCase{"SomeMayConnect", "RTTarget.TcpAccess=+10.0.0.1\n", kNoProgram, kOpen},
