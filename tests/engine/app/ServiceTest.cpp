@@ -100,6 +100,9 @@ INSTANTIATE_TEST_SUITE_P(Cases, ServiceSettings, testing::Values(
     SettingsCase{"BadSwitch", "server.tcp.enabled=1\n", "The setting server.tcp.enabled is \"1\", and has no effect: it has to be True or False", "doesn't know"},
     SettingsCase{"BadBeforeTheLogIsOpen", "debugging=1\n", "The setting debugging is \"1\", and has no effect", "doesn't know"},
     SettingsCase{"ProgramWithoutItsSlash", "RTTarget.StartupKQs=c/programs/pump.kq\n", "Startup KQ c/programs/pump.kq has a bad path type: it has to begin with /", "doesn't know"},
+    SettingsCase{"NoStartUpFolder", "JQRTStartUpFolder=/c/strat\n", "The start-up folder /c/strat isn't there", kNoProgram},
+    SettingsCase{"StartUpFolderWithoutItsSlash", "JQRTStartUpFolder=c/start\n", "The start-up folder c/start has a bad path type: it has to begin with /", "there"},
+    SettingsCase{"EmptyStartUpFolder", "JQRTStartUpFolder=\n", kNoProgram, "start-up folder"},
     SettingsCase{"PortTooHigh", "server.tcp.enabled=True\nserver.tcp.port=70000\n", "the setting server.tcp.port names port 70000, and ports end at 65535", "Perhaps programs"},
     SettingsCase{"HostPortTooHigh", "RT_FPProtocol.Port=70000\n", "the setting RT_FPProtocol.Port names port 70000, and ports end at 65535", "Perhaps programs"}),
     [](const auto& info) { return info.param.name; });
