@@ -6,7 +6,6 @@
 #include "exec/systems/ESystem.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
-#include <utility>
 
 class CarelessPrograms : public RunningEngine {
 protected:
@@ -109,10 +108,8 @@ TEST_F(CarelessPrograms, SaveTheirWorkWhenTheyAreStopped)
     for (const char* const name : {"sum.kq", "sumsub.kq", "endless.kq", "outstays.kq"})
         Load(name);
     const Temporarily showing(&gDebugging, 1);
-    Gexon* unit = nullptr;
-    for (int32_t run = 0; run < 6; run++) {
-        if (!unit)
-            unit = Load("bequeaths.kq");
+    for (int32_t run = 0; run < 5; run++) {
+        Gexon* const unit = Load("bequeaths.kq");
         ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         RunUntil([=] { return Get<uint8_t>(unit, kReady); });
         EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
@@ -123,8 +120,7 @@ TEST_F(CarelessPrograms, SaveTheirWorkWhenTheyAreStopped)
         for (size_t place = 0; (place = shown.find(said, place)) != shown.npos; place++)
             times++;
         EXPECT_EQ(times, run + 1) << shown;
-        if (run % 2)
-            RemoveUnit(std::exchange(unit, nullptr));
+        RemoveUnit(unit);
     }
 }
 

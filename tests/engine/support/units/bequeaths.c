@@ -85,7 +85,6 @@ static ResumePoint Wait(struct QElement* element)
 {
     if (!IsStopped())
         return WaitFor(0, 1000, Wait);
-    Set_ready(0);  /* for the next run */
     SetText(&text, "the state");
     CHECK(!WriteText(file, text));
     number = 0;
@@ -125,5 +124,6 @@ ResumePoint Main(struct QElement* element)
 {
     SetPath(&file, "/c/state.txt");
     queue = NewQueue(TypeOf_number, kSent);
+    Set_ready(0);
     return Call_Sum(1, 2, SumCalled);
 }
