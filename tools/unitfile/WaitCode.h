@@ -221,6 +221,10 @@ void UseNumberAsWaiter(void) __attribute__((error("the time is the second argume
 static inline int TimeIsUp(unsigned waiter) { return HandlerTimedOut(OwnWaiter(waiter)); }
 
 static __attribute__((noinline, unused)) void NoteKnownStop(void) { OwnClumpState()->knowsOfStop = 1; }
+static __attribute__((noinline, unused)) void TellOfRefusedCalls(void)
+{
+    Print("A call did nothing: the program has been stopped, and can't run other units any more");
+}
 static __attribute__((noinline, unused)) void RefuseCall(void)
 {
     gElement->paramTable = (void*)&kRefusedCall;
@@ -228,7 +232,7 @@ static __attribute__((noinline, unused)) void RefuseCall(void)
     if (!state->knowsOfStop || state->hasTold)
         return;
     state->hasTold = 1;
-    Print("A call did nothing: the program has been stopped, and can't run other units any more");
+    TellOfRefusedCalls();
 }
 
 static __attribute__((noinline, unused)) void BeginCallElsewhere(struct DSHeader* callee, ResumePoint (*next)(struct QElement*))
