@@ -64,7 +64,7 @@ inline constexpr SettingEntry kSettings[] = {
     {"loadAlwaysSearches", 1},  // a name that wasn't found once is searched for again
     {"memoryChecking", 0},  // checks freed memory
     {"NewStyleNodeDebug", 1},  // selects how compiled code reads the marks of nodes
-    {"NoTypeBanner", 0},  // the start message doesn't mention test versions
+    {"NoTypeBanner", 0},  // has no effect
     {"preAllocateUIEnabled", 0},  // types may have a fixed size
     {"PrintTx", 0},  // prints the changes that hosts and panels make
     {"promoteDWarnInternals", 0},  // treats internal warnings as failures, whatever "debugkeys" says
@@ -167,7 +167,7 @@ inline constexpr SettingEntry kSettings[] = {
     {"numStatusItemsToLog", 0},  // if not 0, logs each run and load, for crash reports
     {"probatixOptions", 0},  // kept for clients
     {269, "RemotePanel.NetLoadInterval", 1},  // seconds over which network traffic is measured for each report
-    {270, "RemotePanel.NetLoadItems", 20},  // number of traffic measurements to keep
+    {270, "RemotePanel.NetLoadItems", 20},  // has no effect
     {271, "RemotePanel.ControlTime", 300},  // seconds that a panel client keeps control while others wait
     {286, "RemotePanel.StallLimit", 60},  // seconds in which a client must read some of its waiting messages
     {287, "RemotePanel.QueueLimit", 500},  // the most messages that may wait for a client

@@ -678,12 +678,16 @@ static std::string ListOfNames(const UnitDescription& unit)
     return "/* With texts or arrays:" + names + " */\n";
 }
 
+// A kept value may be called like a type that another unit defines, and its macro would replace the type's own name in this one.
 static std::string TypesInC(const UnitLayout& layout)
 {
-    std::string types;
-    for (const auto& [name, entry] : layout.TypesInC())
-        types += name + ": " + std::to_string(entry) + ", ";
-    return "#define TYPE_WITH_HANDLES(value) _Generic((value), " + types + "default: kHasNoHandles)\n";
+    std::string names, types;
+    for (const auto& [name, entry] : layout.TypesInC()) {
+        const std::string number = std::to_string(entry);
+        names += "typedef " + name + " Type" + number + "_;\n";
+        types += "Type" + number + "_: " + number + ", ";
+    }
+    return names + "#define TYPE_WITH_HANDLES(value) _Generic((value), " + types + "default: kHasNoHandles)\n";
 }
 
 std::string CodeHeader(const std::string& name, const UnitDescription& unit)

@@ -35,7 +35,8 @@ struct UnitSignals {
         Gexon* called;
         ResumePoint (*afterCall)(struct QElement*);
         unsigned knowsOfStop : 1;  /* whether IsStopped has returned 1 in this run */
-        int networkError : 31, referenceError;  /* results of the last calls; see NetworkError and ReferenceError */
+        unsigned hasTold : 1;      /* whether the console says that the clump's calls do nothing */
+        int networkError : 30, referenceError;  /* results of the last calls; see NetworkError and ReferenceError */
     } clumps[];  /* the last one is for code that doesn't run in a clump */
 };
 _Static_assert(sizeof(struct UnitSignals) == kSignalsSize && sizeof(struct ClumpState) == kClumpStateSize, "see Sizes.h");
@@ -220,11 +221,18 @@ void UseNumberAsWaiter(void) __attribute__((error("the time is the second argume
 static inline int TimeIsUp(unsigned waiter) { return HandlerTimedOut(OwnWaiter(waiter)); }
 
 static __attribute__((noinline, unused)) void NoteKnownStop(void) { OwnClumpState()->knowsOfStop = 1; }
+static __attribute__((noinline, unused)) void TellOfRefusedCalls(void)
+{
+    Print("A call did nothing: the program has been stopped, and can't run other units any more");
+}
 static __attribute__((noinline, unused)) void RefuseCall(void)
 {
     gElement->paramTable = (void*)&kRefusedCall;
-    if (OwnClumpState()->knowsOfStop)
-        Print("A call did nothing: the program has been stopped, and can't run other units any more");
+    struct ClumpState* state = OwnClumpState();
+    if (!state->knowsOfStop || state->hasTold)
+        return;
+    state->hasTold = 1;
+    TellOfRefusedCalls();
 }
 
 static __attribute__((noinline, unused)) void BeginCallElsewhere(struct DSHeader* callee, ResumePoint (*next)(struct QElement*))
@@ -417,7 +425,7 @@ static inline void BeginSignals(struct UnitSignals* signals)
         *calls = 0;
     for (unsigned i = 0; i <= gDataSpace->clumpCount; i++) {
         signals->clumps[i].next = 0;
-        signals->clumps[i].knowsOfStop = 0;
+        signals->clumps[i].knowsOfStop = signals->clumps[i].hasTold = 0;
         signals->clumps[i].networkError = signals->clumps[i].referenceError = 0;
     }
 }

@@ -3,6 +3,7 @@
 #include "app/AppState.h"
 #include "app/interfaces/JQMainImports.h"
 #include "app/start/SettingsCheck.h"
+#include "app/start/StartupFolder.h"
 #include "app/start/StartupSettings.h"
 #include "app/start/UnitLauncher.h"
 #include "config/ConfigManager.h"
@@ -14,6 +15,7 @@
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
 #include "diagnostics/DebugTools.h"
+#include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
 #include "platform/FileSystem.h"
@@ -85,15 +87,26 @@ static void LoadAutoLaunchUnits(KQLauncher& launcher)
     }
 }
 
+static void LoadStartupFolder(KQLauncher& launcher)
+{
+    PathRef folder;
+    if (!FindStartupFolder(&folder))
+        return;
+    const std::string name = "The start-up folder " + folder.ToString(PathRef::kStringDisplay);
+    if (!FIsAbsPath(&folder))
+        TellUser(name + " has a bad path type: it has to begin with /", kDWarn);
+    else if (FExists(&folder) == kNothingThere)
+        TellUser(name + " isn't there", kDWarn);
+    else if (const MgErr err = launcher.LoadFolder(folder))
+        TellUser(name + " was not loaded completely, error " + std::to_string(err), kDWarn);
+}
+
 MgErr RunAutoLaunch()
 {
     KQLauncher* launcher = gJQMainImports.launcher;
     if (!launcher)
         return kNoErr;
     LoadAutoLaunchUnits(*launcher);
-    PathRef folder;
-    if (CfgGetDefault(kCfgPath, "JQRTStartUpFolder", &folder) == kNoErr)
-        if (MgErr err = launcher->LoadFolder(folder))
-            DBG_REPORT(kDPrintf, "The start-up folder " << folder << " was not loaded, error " << err);
+    LoadStartupFolder(*launcher);
     return launcher->RunLoadedUnits();
 }

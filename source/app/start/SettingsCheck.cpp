@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <array>
 #include <cctype>
+#include <iterator>
 #include <numeric>
 #include <string>
 #include <string_view>
@@ -26,6 +27,9 @@ static constexpr const char* kTextSettings[] = {
     "skipSCCFolders", "statusLogPath", "WebServer.ConfigFilePath",
     "CDIntervalTicks", "indicatorConstantsEnabled", "RTMutexOptTableHeightLog2", "RTMutexOptTableWidthLog2",
 };
+
+// The engine knows these, but they have no effect, which users would otherwise find out by trying.
+static const Names kWithoutEffect = {"workingDir", "codeGenDir", "WebServer.ImageFormat", "RemotePanel.NetLoadItems", "NoTypeBanner"};
 
 static std::string LowerCase(std::string text)
 {
@@ -147,6 +151,10 @@ void TellOfUnknownSettings()
         return keys;
     };
     const Names keys = keysIn(section), above = keysIn(kAboveSections);
+    Names idle;
+    std::ranges::copy_if(keys, std::back_inserter(idle), [](const std::string& key) { return IsIn(kWithoutEffect, key); });
+    if (!idle.empty())
+        TellUser(file + " has settings that the engine doesn't use: " + ListOf(idle), kDWarn);
     if (!sections.empty() && !above.empty())  // a file without any section is read as if it began with the right one
         TellUser(file + " has settings above its first section, where they have no effect. Move them below the line [" + section + "]: " + ListOf(above), kDWarn);
     TellOfNames(file, "section", sections, {section});

@@ -104,6 +104,16 @@ static MgErr OpenProgram(JQContext* context, const PathRef& file, LoadStateFlags
     return err;
 }
 
+void TellOfProblems(const PathRef& file, const LoadState& load, MgErr err)
+{
+    if (err || !load.problems.empty())
+        TellUser(file.ToString(PathRef::kStringDisplay) + (err ? " was not opened, error " + std::to_string(err) : " has problems"), kDWarn);
+    for (const std::string& problem : load.problems)
+        TellUser("  " + problem, kDWarn);
+    if (err && !GetAppState()->m_resourceFile)
+        TellUser("  " + ResourceFilePath().ToString(PathRef::kStringDisplay) + " is missing. Without it, the engine can't recognise the types of files", kDWarn);
+}
+
 // Opens the unit, and reports errors in it or in units that it needs.
 static MgErr OpenAndReport(JQContext* context, const PathRef& path, LoadStateFlags flags)
 {
@@ -113,12 +123,7 @@ static MgErr OpenAndReport(JQContext* context, const PathRef& path, LoadStateFla
         const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&file, context);
         LoadState load(identity, flags);
         const MgErr err = OpenProgram(context, file, flags);
-        if (err || !load.problems.empty())
-            TellUser(file.ToString(PathRef::kStringDisplay) + (err ? " was not opened, error " + std::to_string(err) : " has problems"), kDWarn);
-        for (const std::string& problem : load.problems)
-            TellUser("  " + problem, kDWarn);
-        if (err && !GetAppState()->m_resourceFile)
-            TellUser("  " + ResourceFilePath().ToString(PathRef::kStringDisplay) + " is missing. Without it, the engine can't recognise the types of files", kDWarn);
+        TellOfProblems(file, load, err);
         return err;
     });
 }
@@ -240,6 +245,9 @@ MgErr UnitLauncher::RunLoadedUnits()
         const KQExecState state = unit->m_execution.GetKQExecState();
         if (!state) {
             DBG_REPORT(kDPrintf, "Error in Loading " << unit->m_identity.GetDelimitedName().c_str());
+            if (PathRef folder; FindStartupFolder(&folder))
+                TellUser("No program of the start-up folder " + folder.ToString(PathRef::kStringDisplay) + " runs, because " +
+                             unit->m_identity.FileName() + " can't", kDWarn);
             PostPurgeTSEvt();
             return kFailureErr;
         }
@@ -248,7 +256,7 @@ MgErr UnitLauncher::RunLoadedUnits()
     }
     for (Gexon* unit : toRun)
         if (const MgErr err = ContextRunKQ(unit, 0, false, 0))
-            DBG_REPORT(kDPrintf, unit->m_identity << " did not start, error " << err);
+            TellUser(unit->m_identity.FileName() + " did not start, error " + std::to_string(err), kDWarn);
     return kNoErr;
 }
 

@@ -202,6 +202,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nstruct Last { int word; };\nint f(struct Last* last)\n{\n    return last->number; }\n", ":5: the unit's description already has the name number"},
         {"#include \"mine.h\"\n#include \"unitfile/Files.h\"\n", ": #include \"mine.h\" must come last: the unit and Files.h both have something called text"},
         {"#include \"mine.h\"\nint f(void) { number = 1; return xyz; }\n", ":2:34: error: 'xyz' undeclared"},
+        {"#include \"mine.h\"\nvoid f(void) { CopyValue(text, other); point = 5; }\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(void) { name = 0; }\n", ":2: name is an input. Get_name() returns its value"},
         {"#include \"mine.h\"\nvoid f(void) { answer = text; }\n", ":2: answer is an output. Set_answer(...) gives it a value"},
         {"#include \"mine.h\"\nint f(void) { return strlen(\"a\"); }\n", ":2: no earlier line declares a function strlen"},
@@ -341,9 +342,9 @@ TEST(UnitCode, IsExplained)
     std::ofstream(folder + "/steps/steps.h") << "#pragma once\n#include \"../ends.h\"\n";
     std::ofstream(unit) << "input name String\ninput names String[]\noutput answer String\nkeep number I32\nkeep text String\nkeep other String\ncluster Reading name String level DBL\nkeep best Reading\n"
                            "keep lines String[]\nkeep height DBL\nkeep queue U32\ninput step I32\nkeep fault Error\nkeep levels DBL[]\nkeep result I32\nkeep error I32\nkeep cnt I32\n"
-                           "keep file Path\nfunction Sum rig.out rig_sum DBL[]\ncall Tell teller\ncall Warn warner\nclump Main\n";
+                           "keep file Path\nkeep point I32\nfunction Sum rig.out rig_sum DBL[]\ncall Tell teller\ncall Warn warner\nclump Main\n";
     std::ofstream(folder + "/teller.unit") << "input word String\nclump Main\n";
-    std::ofstream(folder + "/warner.unit") << "input fault Error\nclump Main\n";
+    std::ofstream(folder + "/warner.unit") << "cluster point level DBL name String\ninput fault Error\noutput place point\nclump Main\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
     const std::string compile = std::string("'") + gSourceFolder + "/tools/unitfile/compile-code' " + header + " " + source +
                                 " powerpc-linux-gnu-gcc -O2 -ffreestanding -fno-pic -c -o " + made + "/mine.o -I'" + gSourceFolder + "/source' -I'" + gSourceFolder + "/tools' -I'" +

@@ -143,6 +143,37 @@ TEST_F(FrontDoor, RunLeavesNoCoreFileAfterACrash)
     CrashesWithoutACoreFile(m_checkout, "./run crashes");
 }
 
+// The shell ignores a Ctrl-C if the command for which it waits ends normally all the same.
+TEST_F(FrontDoor, RunEndsAtCtrlCAlsoBeforeTheEngineStarts)
+{
+    TakeRun("pump-2.0");
+    PutScript("bin/mkdir", "case $* in *fq-rt/system*) trap '' INT; touch '" + (m_checkout / "begun").string() + "'; until [ -e '" + (m_checkout / "go").string() +
+                               "' ]; do sleep 0.1; done ;; esac\nexec /bin/mkdir \"$@\"\n");
+    HostCommand run("PATH='" + m_checkout.string() + "/bin':$PATH exec env --default-signal=INT '" + m_checkout.string() + "/run' '" + m_checkout.string() + "/pump-2.0'");
+    for (LongWait wait; !fs::exists(m_checkout / "begun") && wait.GoesOn();)
+        usleep(1000);
+    kill(-run.Id(), SIGINT);
+    Put("go", "");
+    ASSERT_FALSE(run.WaitFor("pumping")) << run.Seen();
+    EXPECT_EQ(run.End(), 128 + SIGINT) << run.Seen();
+}
+
+// The package can be in the other lists.
+TEST_F(FrontDoor, SetupInstallsAPackageAlthoughAListIsOutOfOrder)
+{
+    Take("tools/setup");
+    PutScript("bin/sudo", "exec \"$@\"\n");
+    PutScript("bin/dpkg-query", "case $* in *ccache) exit 1 ;; esac\necho install ok installed\n");
+    for (const int status : {0, 100}) {
+        fs::remove(m_checkout / "updated");
+        PutScript("bin/apt-get", "case $* in --version) ;; update) touch updated; exit 100 ;; *) [ -e updated ] || exit 100; exit " + std::to_string(status) + " ;; esac\n");
+        HostCommand setup("cd '" + m_checkout.string() + "' && export PATH=\"$PWD/bin:$PATH\" XDG_CACHE_HOME=\"$PWD\" && eval \"$(grep ^libraries= tools/setup)\" && "
+                          "mkdir -p \"$libraries\" && touch \"$libraries/complete\" && exec tools/setup");
+        EXPECT_EQ(setup.EndByItself(), status) << setup.Seen();
+        EXPECT_EQ(setup.Seen().ends_with("The set-up has failed. All that it said is in " + (m_checkout / "build/setup.log\n").string()), status != 0) << setup.Seen();
+    }
+}
+
 // The build would be broken for all programs, and remain so.
 TEST_F(FrontDoor, RunRefusesNamesThatTheBuildCannotHave)
 {

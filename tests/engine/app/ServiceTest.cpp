@@ -91,6 +91,7 @@ INSTANTIATE_TEST_SUITE_P(Cases, ServiceSettings, testing::Values(
     SettingsCase{"Misspelt", "RTTarget.TcpAcces=+127.0.0.1\n", "setting RTTarget.TcpAcces, which the engine doesn't know. Is RTTarget.TcpAccess meant?", "Perhaps programs read them"},
     SettingsCase{"WithoutItsBeginning", "LaunchAppAtBoot=True\n", "Is RTTarget.LaunchAppAtBoot meant?", "Perhaps programs read them"},
     SettingsCase{"OfAProgram", "CDIntervalTicks=55\nspeed=7\nmixer.level=3\n", "settings that the engine ignores. Perhaps programs read them: speed, mixer.level", "meant?"},
+    SettingsCase{"WithoutEffect", "codeGenDir=/c\nNoTypeBanner=True\nspeed=7\n", "settings that the engine doesn't use: codeGenDir, NoTypeBanner\n", "meant?"},
     SettingsCase{"Section", "speed=7\n[jqtr]\nx=1\n", "section jqtr, which the engine doesn't know. Is jqrt meant?", "sections"},
     SettingsCase{"NobodyMayConnect", "RTTarget.TcpAccess=\n", "RTTarget.TcpAccess is empty: nobody may connect", kOpen},
     SettingsCase{"SomeMayConnect", "RTTarget.TcpAccess=+10.0.0.1\n", kNoProgram, kOpen},
@@ -99,6 +100,9 @@ INSTANTIATE_TEST_SUITE_P(Cases, ServiceSettings, testing::Values(
     SettingsCase{"BadSwitch", "server.tcp.enabled=1\n", "The setting server.tcp.enabled is \"1\", and has no effect: it has to be True or False", "doesn't know"},
     SettingsCase{"BadBeforeTheLogIsOpen", "debugging=1\n", "The setting debugging is \"1\", and has no effect", "doesn't know"},
     SettingsCase{"ProgramWithoutItsSlash", "RTTarget.StartupKQs=c/programs/pump.kq\n", "Startup KQ c/programs/pump.kq has a bad path type: it has to begin with /", "doesn't know"},
+    SettingsCase{"NoStartUpFolder", "JQRTStartUpFolder=/c/strat\n", "The start-up folder /c/strat isn't there", kNoProgram},
+    SettingsCase{"StartUpFolderWithoutItsSlash", "JQRTStartUpFolder=c/start\n", "The start-up folder c/start has a bad path type: it has to begin with /", "there"},
+    SettingsCase{"EmptyStartUpFolder", "JQRTStartUpFolder=\n", kNoProgram, "start-up folder"},
     SettingsCase{"PortTooHigh", "server.tcp.enabled=True\nserver.tcp.port=70000\n", "the setting server.tcp.port names port 70000, and ports end at 65535", "Perhaps programs"},
     SettingsCase{"HostPortTooHigh", "RT_FPProtocol.Port=70000\n", "the setting RT_FPProtocol.Port names port 70000, and ports end at 65535", "Perhaps programs"}),
     [](const auto& info) { return info.param.name; });

@@ -233,3 +233,25 @@ TEST_F(StartupApp, ComesAfterTheUnitsOfAFolder)
     for (const char* unit : {"first.kq", "hello.kq", "sum.kq", "sumtwice.kq"})
         EXPECT_NE(seen.find("Loading [KQ \"" + std::string(unit)), std::string::npos) << unit << '\n' << seen;
 }
+
+// One program that can't run keeps all others of the folder from running.
+TEST_F(StartupApp, ComesWithAFolderWhoseFaultsAreNamed)
+{
+    const std::filesystem::path folder = Disk() / "start", texts = Disk() / "fq-rt/system";
+    std::filesystem::create_directories(folder);
+    std::filesystem::create_directories(texts);
+    std::filesystem::copy_file(ENGINE_TEXTS, texts / "rtapp.rsc");  // without it, the engine doesn't know damaged files by their endings
+    PutPrefs("[jqrt]\nJQRTStartUpFolder=/c/start\n");
+    for (const char* const name : {"text.kq", "text.brx"}) {
+        std::ofstream(folder / name) << "This is no program.";
+        const std::string seen = StartAndEnd();
+        EXPECT_NE(seen.find("/c/start/" + std::string(name) + ": this is no program unit"), std::string::npos) << seen;
+        EXPECT_NE(seen.find("The start-up folder /c/start was not loaded completely"), std::string::npos) << seen;
+        std::filesystem::remove(folder / name);
+    }
+    for (const char* const name : {"sumtwice.kq", "hello.kq"})
+        std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + name, folder / name);
+    const std::string seen = StartAndEnd();
+    EXPECT_NE(seen.find("/c/start/sum.kq: there is no such file"), std::string::npos) << seen;
+    EXPECT_NE(seen.find("No program of the start-up folder /c/start runs, because sumtwice.kq can't"), std::string::npos) << seen;
+}

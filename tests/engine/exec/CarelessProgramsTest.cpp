@@ -15,6 +15,12 @@ protected:
         return {reinterpret_cast<const char*>(LHStrBuf(text.Get())), size_t(LHStrLen(text.Get()))};
     }
 
+    static std::string Shown()
+    {
+        const LStrHandle shown = gDPrintfMirror->GetText();
+        return {reinterpret_cast<const char*>(LHStrBuf(shown)), size_t(LHStrLen(shown))};
+    }
+
     const TimeLimit m_limit;
 };
 
@@ -39,8 +45,7 @@ TEST_F(CarelessPrograms, KeepTheirValuesAndColumns)
             EXPECT_EQ(TextAt(unit, 0), "") << name << run;
         }
     }
-    const LStrHandle shown = gDPrintfMirror->GetText();
-    const std::string lines(reinterpret_cast<const char*>(LHStrBuf(shown)), size_t(LHStrLen(shown)));
+    const std::string lines = Shown();
     EXPECT_NE(lines.find("Dequeue did nothing: the queue \"levels\" was never made, or is gone"), lines.npos) << lines;
     EXPECT_NE(lines.find("Enqueue did nothing: the queue \"never\" was never made, or is gone"), lines.npos) << lines;
 }
@@ -95,13 +100,14 @@ TEST_F(CarelessPrograms, GetNothingFromRunsThatSetNothing)
     }
 }
 
-// A stopped program can use files and queues, but call no other unit.
+// A stopped program can use files and queues, but call no other unit. Each run says so once, however often it tries.
 TEST_F(CarelessPrograms, SaveTheirWorkWhenTheyAreStopped)
 {
     enum { kProblems, kReady };
     Place("sum.kq");
     for (const char* const name : {"sum.kq", "sumsub.kq", "endless.kq", "outstays.kq"})
         Load(name);
+    const Temporarily showing(&gDebugging, 1);
     for (int32_t run = 0; run < 5; run++) {
         Gexon* const unit = Load("bequeaths.kq");
         ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
@@ -109,6 +115,11 @@ TEST_F(CarelessPrograms, SaveTheirWorkWhenTheyAreStopped)
         EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
         RunUntil([=] { return !IsActive(unit); });
         EXPECT_EQ(TextAt(unit, kProblems), "") << run;
+        const std::string shown = Shown(), said = "A call did nothing";
+        int32_t times = 0;
+        for (size_t place = 0; (place = shown.find(said, place)) != shown.npos; place++)
+            times++;
+        EXPECT_EQ(times, run + 1) << shown;
         RemoveUnit(unit);
     }
 }
