@@ -5,6 +5,7 @@
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
 #include "debugger/KQDebugger.h"
+#include "exec/calls/CallChain.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "components/IProbeRuntime.h"
@@ -156,7 +157,11 @@ static MgErr Reset(const PostedReset& reset)
         DBG_REPORT(kDPrintf, "Reset Fails, Remote ref = " << reset.answer.hostChannel << " not in memory");
         return kArgErr;
     }
-    const MgErr err = ContextResetKQ(dataSpace, 0);
+    const auto hasAttached = [](DataSpace* program) {
+        const DownLoadableLinkObj* const object = LinkObjOfDataSpace(program);
+        return object && object->GetEjqChannel();
+    };
+    const MgErr err = ContextResetKQ(reset.tellsError ? WhatToStop(dataSpace, hasAttached) : dataSpace, 0);
     return reset.tellsError ? err : kNoErr;
 }
 
