@@ -18,6 +18,7 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/InvariantCode.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/BackgroundExec.h"
@@ -294,6 +295,12 @@ DSHeader* RemQEKQEntry(OrNull<QElement*> clump, KQEntryRec* entry)
 
 int32_t IsResetInProgress() { return gHResetDataSpaces.Count() != 0; }
 bool IsBeingReset(const DataSpace* dataSpace) { return gHResetDataSpaces.Contains(dataSpace); }
+
+bool IsWorthWaitingFor(const DataSpace* stopped, uint32_t start)
+{
+    constexpr uint32_t kPatience = 1000;
+    return (IsBeingReset(stopped) || GettingReady::IsRun(stopped)) && MilliSecs() - start < kPatience;
+}
 
 bool IsStuck(const DataSpace* dataSpace, uint32_t milliseconds) { return gHResetDataSpaces.HasLong(dataSpace, milliseconds); }
 

@@ -1,4 +1,5 @@
 // A development host stops a program, or a unit that the program is calling.
+#include "core/times/Clock.h"
 #include "engine/support/DeployingHosts.h"
 #include "exec/calls/CallChain.h"
 #include "exec/calls/ResetList.h"
@@ -45,5 +46,36 @@ TEST_F(StoppedPrograms, EndWithTheUnitThatTheyCallIfTheHostHasThemToo)
             OnMainLoop([&] { EXPECT_EQ(KQRefRelease(ref), kNoErr); });
             CleanUp(host);
         }
+    });
+}
+
+// The host may want to run the program again at once, so the answer waits for its end, but only for a second.
+TEST_F(StoppedPrograms, HaveEndedWhenTheHostIsAnswered)
+{
+    constexpr std::pair<int32_t, int32_t> kStops[] = {{kOpDoResetCommand, kOpDoResetCommandAck}, {kOpDoReset, kOpDoResetAck}};
+    const std::string deaf = "deaf.kq";  // doesn't check whether it was stopped, until its clump's code word is set
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {"endless.kq", deaf}));
+        for (const std::string& program : {std::string("endless.kq"), deaf})
+            for (const auto& [stop, answer] : kStops) {
+                uint32_t* codeWord = nullptr;
+                int32_t turns = 0;
+                OnMainLoop([&] {
+                    codeWord = &FindKQByName(program)->m_execution.dataBlock->Header()->clumps[0].codeWord;
+                    __atomic_store_n(codeWord, 0, __ATOMIC_RELAXED);
+                    turns = Get(FindKQByName(program), 0);
+                    Run(program);
+                });
+                Until([&] { return Get(FindKQByName(program), 0) != turns; });
+                const uint32_t start = MilliSecs();
+                TellStop(host, program, stop);
+                EXPECT_EQ(host.HearUntil(answer).error, kNoErr);
+                const uint32_t waited = MilliSecs() - start;
+                OnMainLoop([&] { EXPECT_TRUE(!IsActive(FindKQByName(program)) || waited >= 1000) << program << " still runs after " << waited << " ms"; });
+                __atomic_store_n(codeWord, 1, __ATOMIC_RELAXED);
+                Until([&] { return !IsActive(FindKQByName(program)); });
+            }
+        CleanUp(host);
     });
 }

@@ -319,21 +319,24 @@ TEST_F(PanelClientsOfTheEngine, PassControlOnWhenTheyVanish)
 TEST_F(PanelClientsOfTheEngine, StopTheProgramWithTheUnitIfTheyHaveBothOpen)
 {
     Gexon *const called = Load("endless.kq"), *const program = Load("caller.kq");
-    ASSERT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
-    RunUntil([=] { return FindTopLevelDataSpace(called->m_execution.dataBlock, true, nullptr) != nullptr; });
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "endless.kq");
     client.SayOf(ref, kFPRequestControl);
     EXPECT_EQ(HearUntil(client, kFPControlGranted).header.args[0], 2u);
     for (const bool hasProgram : {false, true}) {
-        if (hasProgram)
-            (void)Show(client, "caller.kq");
+        if (hasProgram) {
+            client.Say(kFPClientKQRequest, "\x9" "caller.kq");
+            client.SayOf(HearUntil(client, kFPKQDownload).header.serverRef, kFPClientDownloadKQAck);
+        }
+        ASSERT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
+        RunUntil([=] { return FindTopLevelDataSpace(called->m_execution.dataBlock, true, nullptr) != nullptr; });
         client.SayOf(ref, kFPAbort);
         client.Say(kFPPing);
         (void)HearUntil(client, kFPPingReply);
         EXPECT_EQ(!IsActive(program) || IsResetInProgress(), hasProgram);
+        (void)ContextResetKQ(program->m_execution.dataBlock, 0);  // it may have ended
+        RunUntil([=] { return !IsActive(program); });
     }
-    RunUntil([=] { return !IsActive(program); });
 }
 
 // The client that operates a unit is shown the panels of called units until their calls end, and the calls wait for the client.
