@@ -132,8 +132,6 @@ public:
             if (each.Get() && each.Get()->InheritsFrom(DownLoadableLinkObj::kType) && !each.Get()->HasFlags(m_stays))
                 each.Get()->MarkAndPurge(0, 1);
     }
-    // Returns whether the object is one that goes.
-    bool Goes(OrNull<const LinkObj*> object) const { return object && object->HasFlags(m_closes) && !object->HasFlags(m_stays | m_opened); }
 
 private:
     // Marks the units for which the test is true, and all that these need. What stays may have started or opened others, so it asks again.
@@ -160,6 +158,8 @@ private:
     {
         return IsNeededByOthers(unit, m_closes) || (unit->m_linkObj == m_top ? IsHeld(unit) : !KQIsProbe(unit) && IsInUse(unit));
     }
+    // Returns whether the object is one that goes.
+    bool Goes(OrNull<const LinkObj*> object) const { return object && object->HasFlags(m_closes) && !object->HasFlags(m_stays | m_opened); }
     // Returns whether a program that doesn't go has opened the unit, or a client if mayBeClient is set. Those that go release it only after their end.
     bool HasOtherOpener(const Gexon* unit, bool mayBeClient) const
     {
@@ -201,27 +201,7 @@ private:
     std::vector<LinkObjWatcher> m_objects;
 };
 
-// A removal that waits for the outermost loop. The main thread may never reach it: a unit that it gets ready doesn't have to end.
-struct PostedRemoval {
-    std::shared_ptr<RTConnection> connection;
-    RTAnswer answer;
-    bool isInside = false;  // of one of the units, so a loop inside of a call is none of the outermost kind
-    uint32_t since = MilliSecs();
-
-    bool MayBegin() const { return Component<IJQMain>::Get().WIsAtRootLevel() && !(isInside && Component<INestedCalls>::Get().IsInside()); }
-    bool HasTime() const { return !connection->Protocol() || MilliSecs() - since < kPatienceOfHostsMs; }  // a host that has gone doesn't wait
-};
-
 }  // namespace
-
-// Returns whether the host still waits until a program is unloaded that the main thread is getting ready, or calls.
-static int32_t IsClosing(const PostedRemoval* program) { return program->connection->Protocol() && program->answer.object.Get() && program->HasTime(); }
-
-static void AnswerClosed(std::unique_ptr<PostedRemoval> program)
-{
-    program->answer.error = program->answer.object.Get() ? NameWhatDoesntEnd(program->connection->Context()) : kNoErr;
-    AnswerHost(*program->connection, program->answer);
-}
 
 static void CloseApplication(HostCommand& command)
 {
@@ -237,12 +217,6 @@ static void CloseApplication(HostCommand& command)
         err = application.Stop(command.Context());
         if (!err)
             application.Close(command.Connection());
-        if (!err && unit && application.Goes(watcher.Get()) && IsMainThreadIn(unit)) {
-            auto program = std::make_unique<PostedRemoval>(std::static_pointer_cast<RTConnection>(command.Connection().shared_from_this()), command.AnswerLater());
-            program->answer.object.Watch(watcher.Get());
-            if (!PostWork<AnswerClosed, IsClosing>({}, std::move(program)))
-                return;
-        }
         if (!err && LinkObjFindByName(identity, kLinkBaseType)) {
             DBG_REPORT(kDWarn, "FinishDocMod: Couldn't close LinkObj required to be closed");
             err = kWrongStateErr;
@@ -318,6 +292,21 @@ static void RemoveAll(RTConnection& connection, RTAnswer answer)
 
 // Stops all units. Returns whether the main thread is still in the middle of calling or running one of them.
 static bool IsInsideOfAny(JQContext* context) { return (StopAll(context) && Component<INestedCalls>::Get().IsInside()) || SetAside::IsAnyIn(context); }
+
+namespace {
+
+// A removal that waits for the outermost loop. The main thread may never reach it: a unit that it gets ready doesn't have to end.
+struct PostedRemoval {
+    std::shared_ptr<RTConnection> connection;
+    RTAnswer answer;
+    bool isInside = false;  // of one of the units, so a loop inside of a call is none of the outermost kind
+    uint32_t since = MilliSecs();
+
+    bool MayBegin() const { return Component<IJQMain>::Get().WIsAtRootLevel() && !(isInside && Component<INestedCalls>::Get().IsInside()); }
+    bool HasTime() const { return !connection->Protocol() || MilliSecs() - since < kPatienceOfHostsMs; }  // a host that has gone doesn't wait
+};
+
+}  // namespace
 
 static int32_t MustWait(const PostedRemoval* removal) { return !removal->MayBegin() && removal->HasTime(); }
 

@@ -912,9 +912,6 @@ TEST_F(PreparedRuns, AreClosedOnlyWhenTheyAreReady)
             LetPrepare(broods);
             runs.join();
             Until([] { return !Find("/c/broods.kq"); });
-            if (command == kOpCloseApp) {
-                EXPECT_EQ(host.HearUntil(kOpCloseAppAck).error, kNoErr);
-            }
         }
     });
     ExpectNothingStays();
