@@ -8,7 +8,8 @@
 //   output total I32         a terminal that the code sets
 //   keep   count I32         a value that is kept from run to run. In the code it is a macro, so don't use the name "count" for anything
 //                            else there, including fields and parameters, and include other headers before the unit's own
-//   spare  text  String      like keep, but the value isn't saved in the file, and its memory is freed after each run
+//   spare  text  String      like keep, but the file has no value for it: it is 0 or empty when the unit is loaded. With the setting
+//                            AnxiousMemoryDeallocation, texts and arrays are empty again after each call; numbers are kept
 //   events Door              the record of an event structure, a struct EventNode. Each instance of the unit has its own
 //
 // Types, which later lines can use by their names:
@@ -121,7 +122,7 @@
 //                            must be in different folders. The default is the name of the description. A path such as <kqlib>/sums/add.kq
 //                            leads to one of the engine's own folders
 //   class  Pump.jqclass      a class whose data the unit uses, in the same folder; or Drives.jqlibp:Pump.jqclass, a class in a packed library
-//   friend Tank.jqlib        a library whose members may use the private members of the unit's own library
+//   friend Tank.jqlib        a library that has the unit as a friend, and lets it use members that are kept from others
 //   type   I32 speed.ctl     the unit is a type definition with this file name. Its code never runs
 //   tag    Author String Ada a named value stored with the unit
 //   signature                the file contains a signature of the unit's code

@@ -18,6 +18,7 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/InvariantCode.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/BackgroundExec.h"
@@ -265,18 +266,41 @@ void EntryReset::TellOthers() const
 
 }  // namespace
 
+// Returns whether the clone's lock is needed to stop what the clump does there. Call after a full fence behind the clump's mark. No
+// clump is missed, in whatever order it comes:
+// - It has taken the clone before this look. Then the look finds it, or it has left again.
+// - It takes the clone after this look. Then it finds its mark, and leaves (HasToAsk).
+// - It waits, which happens only while one of the clone's own elements is inside. If that has come after this look, the clump finds
+//   its mark before it joins the queue. Otherwise the look finds that element, which may also be preparing the clone for the clump.
+static bool MayBeIn(const DSHeader* clone, const QElement* clump)
+{
+    const QElement* const caller = __atomic_load_n(&clone->entry.caller, __ATOMIC_RELAXED);
+    return caller == clump || IsOwnElement(clone, caller) || clone->entry.waitQueue->count;
+}
+
 DSHeader* RemQEKQEntry(OrNull<QElement*> clump, KQEntryRec* entry)
 {
     DSHeader* const header = HeaderOf(entry);
-    if (CloneListInstances(header))
-        for (DataSpace* clone = header->nextClone; clone; clone = clone->Header()->nextClone)
-            if (DSHeader* const reset = EntryReset(clump, &clone->Header()->entry).Run())
-                return reset;
+    // An endless recursion has thousands of clones, and the caller of each level is looked for in all of them.
+    const bool looksFirst = clump && !header->isSubroutine;
+    std::atomic_thread_fence(std::memory_order_seq_cst);
+    for (DataSpace* each = CloneListInstances(header) ? header->nextClone : nullptr; each; each = each->Header()->nextClone) {
+        DSHeader* const clone = each->Header();
+        DSHeader* const reset = looksFirst && !MayBeIn(clone, clump) ? nullptr : EntryReset(clump, &clone->entry).Run();
+        if (reset)
+            return reset;
+    }
     return EntryReset(clump, entry).Run();
 }
 
 int32_t IsResetInProgress() { return gHResetDataSpaces.Count() != 0; }
 bool IsBeingReset(const DataSpace* dataSpace) { return gHResetDataSpaces.Contains(dataSpace); }
+
+bool IsWorthWaitingFor(const DataSpace* stopped, uint32_t start)
+{
+    constexpr uint32_t kPatience = 1000;
+    return (IsBeingReset(stopped) || GettingReady::IsRun(stopped)) && MilliSecs() - start < kPatience;
+}
 
 bool IsStuck(const DataSpace* dataSpace, uint32_t milliseconds) { return gHResetDataSpaces.HasLong(dataSpace, milliseconds); }
 

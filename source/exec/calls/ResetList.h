@@ -43,6 +43,9 @@ void EndCallIn(DataSpace* dataSpace);
 void ResetDSRemove(DataSpace* dataSpace);  // call on any thread before the data space is freed
 int32_t IsResetInProgress();
 bool IsBeingReset(const DataSpace* dataSpace);  // the data space may have been deleted
+// Whether the answer to a stop has to wait, so that the one who gets it can run the unit again: what was stopped still has to end, or to give
+// up its preparation. That is false after a second, as a unit may never notice its stop. The data space may have been deleted.
+bool IsWorthWaitingFor(const DataSpace* stopped, uint32_t start);
 bool IsStuck(const DataSpace* dataSpace, uint32_t milliseconds = 1000);  // whether it was stopped that long ago, and still runs
 
 // A clump that waits inside a foreign library doesn't notice a reset. Once a reset has lasted for a

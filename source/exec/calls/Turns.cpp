@@ -37,6 +37,9 @@ Turn WaitForTurn(DSHeader* header, QElement* caller, WaitKind kind)
     const Turn turn = TakeOrQueue(header, caller, kind);
     if (turn != kTurnQueued)
         TellProfilers<EContext*, QElement*>(runner, &IExecutionObserver::ResumeExecution, runner, caller);
+    // A stop may have looked into the clone without the lock, just before the caller took it.
+    if (turn == kTurnTaken && HasPoolFor(header, caller) && Turnstile(header).HasToAsk(caller) && !MayStay(header, caller))
+        return kTurnRefused;
     if (turn == kTurnTaken)
         CountTurn(header);
     return turn;

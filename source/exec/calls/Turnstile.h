@@ -12,6 +12,7 @@
 //                                                     again, and gives it back with the lock held
 //     wait *               the caller, in the queue   the data space has become free
 //     stop a call *        the caller to be stopped   that caller has the data space
+//     look into a clone    the mark of the caller     that caller may be inside or waiting; if so, stops the call
 //     visit *              the go element, as caller  nothing: has checked before whether others wait or are
 //                                                     being stopped
 //     * with the lock held

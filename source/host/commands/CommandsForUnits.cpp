@@ -4,7 +4,10 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
+#include "core/times/Clock.h"
 #include "debugger/KQDebugger.h"
+#include "exec/calls/CallChain.h"
+#include "exec/calls/ResetList.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "components/IProbeRuntime.h"
@@ -145,28 +148,45 @@ struct PostedReset {
     std::shared_ptr<RTConnection> connection;
     bool tellsError;  // the answer has the error of the reset itself
     RTAnswer answer = {};
+    DataSpace* stopped = nullptr;
+    uint32_t start = 0;  // of the stop
 };
 
 }  // namespace
 
-static MgErr Reset(const PostedReset& reset)
+static MgErr Reset(PostedReset& reset)
 {
     DataSpace* const dataSpace = reset.Unit() ? reset.Unit()->m_execution.DataBlock() : nullptr;
     if (!dataSpace) {
         DBG_REPORT(kDPrintf, "Reset Fails, Remote ref = " << reset.answer.hostChannel << " not in memory");
         return kArgErr;
     }
-    const MgErr err = ContextResetKQ(dataSpace, 0);
+    const auto hasAttached = [](DataSpace* program) {
+        const DownLoadableLinkObj* const object = LinkObjOfDataSpace(program);
+        return object && object->GetEjqChannel();
+    };
+    reset.stopped = reset.tellsError ? WhatToStop(dataSpace, hasAttached) : dataSpace;
+    reset.start = MilliSecs();
+    const MgErr err = ContextResetKQ(reset.stopped, 0);
     return reset.tellsError ? err : kNoErr;
+}
+
+static bool WaitsForEnd(const PostedReset* reset) { return reset->stopped && IsWorthWaitingFor(reset->stopped, reset->start); }
+
+static void AnswerReset(std::unique_ptr<PostedReset> reset)
+{
+    AnswerHost(*reset->connection, reset->answer);
+    if (Gexon* const unit = reset->Unit())
+        (void)RJQKQStateInfo(unit->m_execution.DataBlock());
 }
 
 // Resets the unit and answers in any case, because the host waits. The unit may be unloaded by the reset.
 static void ResetPosted(std::unique_ptr<PostedReset> reset)
 {
     reset->answer.error = CodeOf([&] { return Reset(*reset); });
-    AnswerHost(*reset->connection, reset->answer);
-    if (Gexon* const unit = reset->Unit())
-        (void)RJQKQStateInfo(unit->m_execution.DataBlock());
+    // If nothing runs any more, the answer isn't posted: answers to later commands could come before it.
+    if (!WaitsForEnd(reset.get()) || PostWork<AnswerReset, WaitsForEnd>({}, std::move(reset)))
+        AnswerReset(std::move(reset));
 }
 
 static void PostReset(HostCommand& command, bool tellsError)

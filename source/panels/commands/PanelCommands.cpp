@@ -1,6 +1,7 @@
 // Commands of clients about panels: open and close them, take control, and operate them.
 #include "components/IFrontPanelExec.h"
 #include "context/ContextApi.h"
+#include "exec/calls/CallChain.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "panels/commands/ClientCommand.h"
@@ -53,8 +54,9 @@ void commands::RunContinuously(ClientCommand& command)
 
 static void AbortNow(ClientCommand& command)
 {
+    const auto isOpen = [&](DataSpace* program) { return command.connection.units.ServerRefnumOfKQ(program->Header()->unit); };
     if (command.Space() && command.Unit()->m_execution.GetKQExecState() != kKQIdle)
-        (void)ContextResetKQ(command.Space(), 0);
+        (void)ContextResetKQ(WhatToStop(command.Space(), isOpen), 0);
 }
 
 void commands::Abort(ClientCommand& command)

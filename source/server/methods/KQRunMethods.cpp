@@ -6,7 +6,6 @@
 #include "exec/calls/ResetList.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/dataspace/InvariantCode.h"
 #include "net/Errands.h"
 #include "server/AsyncRef.h"
 #include "server/members/ServedKQ.h"
@@ -27,24 +26,15 @@ template <bool kRetriesSuspended> static MgErr Run(const KQMethodCall& call)
     return RunKQ(&call.ref, options, call.errorText, call.async);
 }
 
-// Whether a stopped run still has to end, or to give up its preparation. The data space may have been deleted.
-static bool IsEnding(const DataSpace* stopped) { return IsBeingReset(stopped) || GettingReady::IsRun(stopped); }
-
 namespace {
 
-// Answers a client that stops a unit once the unit has ended, so that the client can run it again. Gives up after a second: the unit may
-// never notice that it was stopped.
+// Answers a client that stops a unit once the unit has ended, so that the client can run it again.
 class StopOfKQ final : public MethAsyncRef {
 public:
     explicit StopOfKQ(const KQRef& ref) : MethAsyncRef(ref.app, ref.classId, kAbortMethod, 0, nullptr) {}
     const char* GetClassString() const override { return "StopOfKQ"; }
 
-    // True while the answer has to wait for the data space to stop.
-    static bool GoesOn(uint32_t, DataSpace* stopped, uint32_t start)
-    {
-        constexpr uint32_t kPatience = 1000;
-        return IsEnding(stopped) && MilliSecs() - start < kPatience;
-    }
+    static bool GoesOn(uint32_t, DataSpace* stopped, uint32_t start) { return IsWorthWaitingFor(stopped, start); }
     static void Answer(uint32_t cookie, DataSpace*, uint32_t)
     {
         auto* const stop = FindByCookie(cookie);
@@ -63,7 +53,7 @@ static MgErr Stop(const KQMethodCall& call, DataSpace* dataSpace)
     if (!dataSpace)
         return kWrongStateErr;
     const MgErr err = ContextResetKQ(dataSpace, kWithoutWaiting);
-    if (err || !call.mayWait || !IsEnding(dataSpace))
+    if (err || !call.mayWait || !IsWorthWaitingFor(dataSpace, MilliSecs()))
         return err;
     std::unique_ptr<StopOfKQ> stop(new (std::nothrow) StopOfKQ(call.ref));
     const uint32_t cookie = stop ? stop->GetCookie() : 0;

@@ -10,6 +10,7 @@
 #include "data/space/FlatString.h"
 #include "engine/support/PanelHost.h"
 #include "engine/support/Preparation.h"
+#include "exec/calls/CallChain.h"
 #include "exec/calls/ResetList.h"
 #include "host/commands/ClosedUnits.h"
 #include "host/TalkingHost.h"
@@ -312,6 +313,30 @@ TEST_F(PanelClientsOfTheEngine, PassControlOnWhenTheyVanish)
     EXPECT_EQ(unit->m_remoteViewers, 1);
     second.SayOf(shownSecond, kFPAbort);
     RunUntil([=] { return !IsActive(unit); });
+}
+
+// The client operates a unit that a program is calling. The program may belong to somebody else, who shares the unit.
+TEST_F(PanelClientsOfTheEngine, StopTheProgramWithTheUnitIfTheyHaveBothOpen)
+{
+    Gexon *const called = Load("endless.kq"), *const program = Load("caller.kq");
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "endless.kq");
+    client.SayOf(ref, kFPRequestControl);
+    EXPECT_EQ(HearUntil(client, kFPControlGranted).header.args[0], 2u);
+    for (const bool hasProgram : {false, true}) {
+        if (hasProgram) {
+            client.Say(kFPClientKQRequest, "\x9" "caller.kq");
+            client.SayOf(HearUntil(client, kFPKQDownload).header.serverRef, kFPClientDownloadKQAck);
+        }
+        ASSERT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
+        RunUntil([=] { return FindTopLevelDataSpace(called->m_execution.dataBlock, true, nullptr) != nullptr; });
+        client.SayOf(ref, kFPAbort);
+        client.Say(kFPPing);
+        (void)HearUntil(client, kFPPingReply);
+        EXPECT_EQ(!IsActive(program) || IsResetInProgress(), hasProgram);
+        (void)ContextResetKQ(program->m_execution.dataBlock, 0);  // it may have ended
+        RunUntil([=] { return !IsActive(program); });
+    }
 }
 
 // The client that operates a unit is shown the panels of called units until their calls end, and the calls wait for the client.

@@ -1,4 +1,6 @@
 #include "exec/calls/ResetList.h"
+#include "core/threads/ThMutex.h"
+#include "exec/calls/Turnstile.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/ExecQ.h"
 #include "support/EngineThread.h"
@@ -91,6 +93,57 @@ TEST_F(Reset, LetsTheClonesOfAUnitEndFirst)
     m_unit.hasClones = true;
     EXPECT_EQ(RemQEKQEntry(nullptr, &m_header->entry), clone);
     ResetDSRemove(cloned.dataSpace);
+}
+
+// An endless recursion has thousands of clones, and others than the clump are in nearly all of them.
+TEST_F(Reset, WaitsForNoCloneThatTheClumpIsNotIn)
+{
+    TestKQ cloned, callerUnit, otherUnit;
+    DSHeader* const clone = cloned.MakeReady();
+    m_header->nextClone = cloned.dataSpace;
+    m_unit.hasClones = true;
+    QElement* const clump = &callerUnit.MakeReady()->clumps[0];
+    clump->isBeingStopped = 1;
+    for (QElement* const inside : {static_cast<QElement*>(nullptr), &otherUnit.MakeReady()->clumps[0]}) {
+        clone->entry.caller = inside;
+        std::atomic<bool> isBusy = false, isOver = false;
+        EngineThread other([&] {
+            const ThMutexHolder holder(clone->entry.rights);
+            isBusy = true;
+            for (int32_t i = 0; i < 10'000 && !isOver; i++)
+                ThSleep(1);
+            EXPECT_TRUE(isOver);
+        });
+        while (!isBusy)
+            ThSleep(1);
+        EXPECT_EQ(RemQEKQEntry(clump, &m_header->entry), nullptr);
+        isOver = true;
+    }
+    clone->entry.caller = nullptr;
+}
+
+TEST_F(Reset, FindsTheClumpInAClone)
+{
+    TestKQ cloned, callerUnit;
+    DSHeader* const clone = cloned.MakeReady();
+    m_header->nextClone = cloned.dataSpace;
+    m_unit.hasClones = true;
+    QElement* const clump = &callerUnit.MakeReady()->clumps[0];
+    clump->isBeingStopped = 1;
+    clump->waitingRunner = GetCurrentECTX();
+
+    EnQUnprotected(clone->entry.waitQueue, clump);
+    EXPECT_EQ(RemQEKQEntry(clump, &m_header->entry), nullptr);
+    EXPECT_EQ(clone->entry.waitQueue->count.Get(), 0);
+    EXPECT_EQ(RemESystemRunQ(clump->waitingRunner->system, clump), 1);
+
+    for (QElement* const inside : {clump, &clone->invariantElement}) {  // the clone's own element prepares it for the call
+        clone->entry.caller = inside;
+        EXPECT_EQ(RemQEKQEntry(clump, &m_header->entry), clone) << inside->index;
+        clone->entry.caller = nullptr;
+        Turnstile(clone).TakeOffMarks();
+        ResetDSRemove(cloned.dataSpace);
+    }
 }
 
 // As soon as a clump has taken its procedure back, it disposes of what the procedure uses. So the reset must have finished the call by then.

@@ -1,6 +1,7 @@
 #include "exec/calls/SubKQCalls.h"
 #include "CallingCode.h"
 #include "exec/calls/ResetList.h"
+#include "exec/calls/Turnstile.h"
 #include "core/lists/PtrCache.h"
 #include "exec/dataspace/DataSpace.h"
 #include "support/ClumpSpace.h"
@@ -151,6 +152,32 @@ TEST_F(TwoCallers, EachCallOfAPooledUnitTakesACloneAndMovesItsParameters)
     EXPECT_EQ(ReleaseDSStaticProc(&clone.header, m_first, kCallPooled), 0);
     EXPECT_TRUE(clone.IsFree());
     EXPECT_EQ(pool.GetElt(), &clone.dataSpace);
+}
+
+// A stop visits the clones without their locks. Here it looks just before the caller comes in, which has waited for a thread that read the clone's values.
+TEST_F(TwoCallers, WhoIsStoppedOnHisWayIntoACloneLeavesIt)
+{
+    struct EmptyPool : PtrCache<DataSpace> {
+        int32_t CacheExhausted() override { return 0; }
+    } pool;
+    Callee clone;
+    struct Moments : SilentObserver {
+        explicit Moments(DSHeader* header) : clone(header) {}
+        void SuspendExecutionAndSync(EContext*, QElement*) override { Turnstile(clone).EndVisit(); }
+        void ResumeExecution(EContext*, QElement* caller) override { caller->isBeingStopped = 1; }
+        DSHeader* const clone;
+    } moments(&clone.header);
+    m_callee.header.clonePool = clone.header.clonePool = &pool;
+    EXPECT_TRUE(pool.AddElt(&clone.dataSpace));
+    ASSERT_TRUE(Turnstile(&clone.header).TryVisit());
+    ASSERT_EQ(ExecObserverDispatcher::GetInstance()->AttachObserver(&moments), kNoErr);
+    m_runner->profiling = 1;
+    EXPECT_EQ(PooledKQEntrance(m_first, &m_callee.header.entry), nullptr);
+    m_runner->profiling = 0;
+    EXPECT_EQ(ExecObserverDispatcher::GetInstance()->DetachObserver(&moments), kNoErr);
+    EXPECT_TRUE(clone.IsFree());
+    EXPECT_EQ(pool.GetElt(), &clone.dataSpace);
+    EXPECT_EQ(RemESystemRunQ(m_runner->system, m_first), 1);  // the caller is queued, so that it can end
 }
 
 namespace {
