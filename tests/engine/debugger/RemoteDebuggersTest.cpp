@@ -464,7 +464,8 @@ TEST_F(RemoteDebuggers, GetAllPointsOfAnEmptiedChart)
     ASSERT_EQ(ContextRunKQ(counts, 0, false, 0), kNoErr);
     RunUntil([=] { return counts->m_execution.DataBlock()->Header()->windowOpen && Get(counts, kCount) > 5; });
     EmptyChartBehindAnUpdate(counts, kCount);
-    (void)HearUntil(debugger, kFPChartReset);
+    for (uint32_t told = 0; told != kFPChartReset; told = debugger.HearOfUnits().header.opCode)
+        EXPECT_NE(told, uint32_t(kFPControlValue)) << "the debugger gets the unit's new values by methods, and would draw the points twice";
     const PanelClient::Message value = HearUntil(debugger, kFPControlValue);
     EXPECT_EQ(value.header.args[0], kCount);
     const size_t drawn = 3 * value.header.args[2] + 1;
