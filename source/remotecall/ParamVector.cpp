@@ -121,10 +121,11 @@ struct ParamVector::Reading {
             ReadProperty(entry);
     }
 
-    // Returns whether the client's type is equivalent to ours, even if it is described in another way.
-    static bool Fits(const TDR& client, const TDR& ours)
+    // Returns whether the client's type is equivalent to ours, even if it is described in another way. Enums that the client only reads may
+    // differ in size, because the reply has our type then.
+    static bool Fits(const TDR& client, const TDR& ours, bool reads)
     {
-        return IsLaidOutAs(client, ours) || (client.HasEnum() && ours.HasEnum());
+        return IsLaidOutAs(client, ours) || (reads && client.HasEnum() && ours.HasEnum());
     }
 
     // Reads the type and the value. `size` is the size of both.
@@ -136,7 +137,7 @@ struct ParamVector::Reading {
         const auto typeSize = uint32_t(sent->flat.size());
         const TDR& client = sent->type;
         const bool takesClients = entry->flags & (kParamHasOwnFlags | kParamHasOwnFlagsAndDescriptor) || !ours || ours.IsVoid();
-        if (!takesClients && !Fits(client, ours))
+        if (!takesClients && !Fits(client, ours, entry->flags & kParamIsRead))
             OrThrow(kFailureErr);
         const TDR& type = takesClients ? client : ours;
         if (!reader.TakeRoomFor(type))

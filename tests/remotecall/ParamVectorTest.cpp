@@ -150,6 +150,14 @@ TEST_F(ParamVectors, EnumsMayHaveOtherItems)
         EXPECT_EQ(reader.ReadWord(), 1);
         reader.Skip(uint32_t(reader.Left()));
     }
+    const uint16_t yes = 1;
+    ParamVector written;
+    EXPECT_EQ(Read(&written, ParamVector::kParameters, [&](TCPServerParamPacket& packet) {
+        packet.PutLong(1);
+        packet.PutLong(kParamIsWritten);
+        packet.PutLong(packet.GetParamSize(0));
+        packet.SetParamSize(0, packet.PutTypeDescriptor(ours, gJQEditorVersion) + packet.PutData(&yes, ours, gJQEditorVersion));
+    }, GetDependDynDispTD()), kFailureErr) << "a value of 16 bits was read as one of 8";
 }
 
 // Each value is sent as the highest of its type.
@@ -174,8 +182,8 @@ TEST_F(ParamVectors, EnumsStandForNumbersAndBooleansOfTheirSize)
             };
         };
         ParamVector written, read;
-        EXPECT_EQ(Read(&written, ParamVector::kParameters, request(false), ours), expected ? kNoErr : kFailureErr);
-        EXPECT_EQ(Read(&read, ParamVector::kParameters, request(true), ours), expected ? kNoErr : kFailureErr);
+        ASSERT_EQ(Read(&written, ParamVector::kParameters, request(false), ours), expected ? kNoErr : kFailureErr);
+        ASSERT_EQ(Read(&read, ParamVector::kParameters, request(true), ours), expected ? kNoErr : kFailureErr);
         if (!expected)
             continue;
         uint32_t value = 0;

@@ -6,16 +6,18 @@
 #include "types/kinds/measurement/TDMeasureData.h"
 #include "types/kinds/numbers/TDFixedPoint.h"
 
-// Clients may declare types of any size.
-static int32_t OrNoneIfTooLarge(int64_t bits) { return bits > INT32_MAX ? 0 : int32_t(bits); }
-static int32_t BitsOfAll(int64_t count, int32_t each) { return OrNoneIfTooLarge(count * each); }
-
 static int32_t BitsOfFields(const TDRCluster& type)
 {
-    int64_t bits = 0;
+    int32_t bits = 0;
     for (uint32_t i = 0; i < type.GetNumElts(); i++)
         bits += BitAccurateDataSize(type.GetEltTD(i));
-    return OrNoneIfTooLarge(bits);
+    return bits;
+}
+
+static int32_t BitsOfElements(const TDRArrayBase& type)
+{
+    const int32_t count = type.Imp()->GetCapacity().count;
+    return count ? count * BitAccurateDataSize(type.GetEltTD()) : 0;  // an element that never exists may be too large for the result
 }
 
 static int32_t BitsOfNumber(const TDR& type)
@@ -58,7 +60,7 @@ int32_t BitAccurateDataSize(const TDR& type)
         return 4;  // compiled programs rely on this size
     case kTCArray:
     case kTCSubArray:
-        return BitsOfAll(TDRArrayBase(type).Imp()->GetCapacity().count, BitAccurateDataSize(TDRArrayBase(type).GetEltTD()));
+        return BitsOfElements(TDRArrayBase(type));
     case kTCCluster:
         return BitsOfFields(TDRCluster(type));
     case kTCMeasureData:
@@ -66,11 +68,11 @@ int32_t BitAccurateDataSize(const TDR& type)
     case kTCBlock:
     case kTCAlignedBlock:
     case kTCRefnum:
-        return BitsOfAll(type.DataSize(), 8);
+        return type.DataSize() * 8;
     case kTCTypeBlock:
         return BitAccurateDataSize(TDRTypeBlock(type).GetEltTD());
     case kTCRepeatedBlock:
-        return BitsOfAll(TDRRepeatedBlock(type).GetRepeatCount(), BitAccurateDataSize(TDRRepeatedBlock(type).GetEltTD()));
+        return TDRRepeatedBlock(type).GetRepeatCount() * BitAccurateDataSize(TDRRepeatedBlock(type).GetEltTD());
     case kTCExtData:
         return type.IsOleVariant() ? 8 * type.DataSize() : ReportNoBits(kDWarn, "IUnknown and IDispatch don't have a bit accurate data size.");
     case kTCFunction:

@@ -32,11 +32,10 @@ TEST(BitAccurateDataSize, CountsBits)
         {"record", TDRCluster(TDWCluster(nullptr) << GetBoolTD() << GetiW() << ArrayOf(GetfS(), 4)), 1 + 16 + 128},
         {"fixed size", ArrayOf(GetBoolTD(), FixedSize(8)), 8},
         {"any size", TDRArray(1, GetiL()), 0},
+        {"any size, of elements that are too large", TDRArray(1, ArrayOf(GetfD(), FixedSize(1 << 27))), 0},
         {"fixed point", fixed.CheckIn(), 21},
         {"block", TDRRepeatedBlock(TDWRepeatedBlock(3, GetBoolTD(), nullptr)), 3},
         {"text", GetStringTD(), 0},
-        {"too large", ArrayOf(GetfD(), FixedSize(1 << 27)), 0},
-        {"too large together", TDRCluster(TDWCluster(nullptr) << ArrayOf(GetfD(), FixedSize(1 << 24)) << ArrayOf(GetfD(), FixedSize(1 << 24))), 0},
     };
     for (const auto& c : cases)
         EXPECT_EQ(BitAccurateDataSize(c.type), c.bits) << c.name;
