@@ -30,7 +30,8 @@ LoadState::LocaterResult LocateKQSource(LinkIdentity* identityInOut, LoadInstrum
         return found;
     KQSourceLocator locator(*identityInOut, kAnyKQFileType, load);
     if (const MgErr err = locator.LocateFile()) {
-        load->NoteProblem(*identityInOut, WhyNoUnit(err));
+        const bool isHidden = err == kWrongFileKindErr && GetKQFileType(*identityInOut, kAnyKQFileType, nullptr) == kPermissionErr;
+        load->NoteProblem(*identityInOut, WhyNoUnit(isHidden ? kPermissionErr : err));
         return load->cancelled ? LoadState::kSearchCancelled : LoadState::kLocaterCleared;
     }
     *source = locator.GetKQSource();

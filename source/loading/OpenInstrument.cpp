@@ -69,7 +69,7 @@ static bool IsToRun(const Gexon* unit, LoadStateFlags flags)
     return flags.Has(LoadStateFlags::kForceRun) || (!flags.Has(LoadStateFlags::kPrint) && unit->m_persistFlags1 & kKQRunsWhenOpened);
 }
 
-static std::string WhyBad(Gexon* unit)
+std::string WhyBad(Gexon* unit)
 {
     std::vector<std::string> reasons;
     (void)GetKQBrokenReasons(unit, &reasons);  // the reasons found so far

@@ -11,6 +11,8 @@
 // Returns kNotFoundErr if the file has no such units. If none could be opened, returns the first error.
 [[nodiscard]] MgErr OpenTopLevelKQs(OrNull<JQContext*> context, OrNull<const PathRef*> file, LoadStateFlags flags);
 
+std::string WhyBad(Gexon* unit);  // explains to people why the unit can't run
+
 // Register how the application opens the files of units and their archives.
 void RegisterKQFileTypes();
 void UnregisterKQFileTypes();

@@ -93,10 +93,11 @@ static void LoadStartupFolder(KQLauncher& launcher)
     if (!FindStartupFolder(&folder))
         return;
     const std::string name = "The start-up folder " + folder.ToString(PathRef::kStringDisplay);
+    CFInfoRec info;
     if (!FIsAbsPath(&folder))
         TellUser(name + " has a bad path type: it has to begin with /", kDWarn);
-    else if (FExists(&folder) == kNothingThere)
-        TellUser(name + " isn't there", kDWarn);
+    else if (const MgErr missing = FGetInfo64(&folder, &info))
+        TellUser(name + (missing == kPermissionErr ? " can't be read: the user who runs the engine has no permission" : " isn't there"), kDWarn);
     else if (const MgErr err = launcher.LoadFolder(folder))
         TellUser(name + " was not loaded completely, error " + std::to_string(err), kDWarn);
 }

@@ -74,7 +74,8 @@ static MgErr LoadAll(const PathRef& place, JQContext* context)
     std::vector<FolderEntry> entries;
     MgErr result = kind == kFolderThere ? ListFolder(&place, kListTypesOfResourceFiles, &entries) : ListArchive(place, &entries);
     if (result)
-        TellUser(place.ToString(PathRef::kStringDisplay) + ": " + WhyNoUnit(result), kDWarn);
+        TellUser(place.ToString(PathRef::kStringDisplay) + ": " +
+                     (result == kPermissionErr ? WhyNoUnit(result) : "this is no folder or archive of programs, or it is damaged"), kDWarn);
     if (result == kResourceNotFoundErr || result == kNotResourceFileErr)
         return kNoErr;  // a file that is no archive
     const auto pathOf = [&](const FolderEntry& entry) {

@@ -246,8 +246,8 @@ MgErr UnitLauncher::RunLoadedUnits()
         if (!state) {
             DBG_REPORT(kDPrintf, "Error in Loading " << unit->m_identity.GetDelimitedName().c_str());
             if (PathRef folder; FindStartupFolder(&folder))
-                TellUser("No program of the start-up folder " + folder.ToString(PathRef::kStringDisplay) + " runs, because " +
-                             unit->m_identity.FileName() + " can't", kDWarn);
+                TellUser("No program of the start-up folder " + folder.ToString(PathRef::kStringDisplay) + " runs, because of " +
+                             unit->m_identity.FileName() + ": " + WhyBad(unit), kDWarn);
             PostPurgeTSEvt();
             return kFailureErr;
         }

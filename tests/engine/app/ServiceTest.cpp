@@ -186,12 +186,13 @@ TEST_F(Service, NamesThePermissionThatAProgramLacks)
 {
     fs::create_directory(m_root.HostPath() / "c/programs");
     fs::copy(fs::path(UNIT_FILES) / "hello.kq", m_root.HostPath() / "c/programs");
-    PutPrefs("[jqrt]\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/programs/hello.kq\n");
+    PutPrefs("[jqrt]\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/programs/hello.kq\nJQRTStartUpFolder=/c/programs\n");
     GiveAway();
     for (const char* const closed : {"c/programs/hello.kq", "c/programs"}) {
         fs::permissions(m_root.HostPath() / closed, fs::perms::none);
         HostCommand engine("exec " + AsUser(EngineHere()));
-        EXPECT_TRUE(engine.WaitFor("/c/programs/hello.kq: the user who runs the engine has no permission to read the file")) << engine.Seen();
+        EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
+        EXPECT_THAT(engine.Seen(), AllOf(HasSubstr("/c/programs/hello.kq: the user who runs the engine has no permission to read the file"), Not(HasSubstr("damaged"))));
         EXPECT_EQ(engine.End(SIGTERM), 0);
         (void)engine.EndByItself();
         EXPECT_THAT(engine.Seen(), HasSubstr("\nStopping. ")) << "the engine can't open its output again, which belongs to another user";

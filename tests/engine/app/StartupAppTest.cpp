@@ -245,7 +245,7 @@ TEST_F(StartupApp, ComesWithAFolderWhoseFaultsAreNamed)
     for (const char* const name : {"text.kq", "text.brx"}) {
         std::ofstream(folder / name) << "This is no program.";
         const std::string seen = StartAndEnd();
-        EXPECT_NE(seen.find("/c/start/" + std::string(name) + ": this is no program unit"), std::string::npos) << seen;
+        EXPECT_NE(seen.find("/c/start/" + std::string(name) + ": this is no "), std::string::npos) << seen;
         EXPECT_NE(seen.find("The start-up folder /c/start was not loaded completely"), std::string::npos) << seen;
         std::filesystem::remove(folder / name);
     }
@@ -253,5 +253,5 @@ TEST_F(StartupApp, ComesWithAFolderWhoseFaultsAreNamed)
         std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + name, folder / name);
     const std::string seen = StartAndEnd();
     EXPECT_NE(seen.find("/c/start/sum.kq: there is no such file"), std::string::npos) << seen;
-    EXPECT_NE(seen.find("No program of the start-up folder /c/start runs, because sumtwice.kq can't"), std::string::npos) << seen;
+    EXPECT_NE(seen.find("No program of the start-up folder /c/start runs, because of sumtwice.kq: it cannot run: sumtwice.kq needs the unit sum.kq"), std::string::npos) << seen;
 }
