@@ -321,6 +321,12 @@ TEST_F(PanelClientsOfTheEngine, StopTheProgramWithTheUnitIfTheyMayStopBoth)
     enum Case { kHasOnlyTheUnit, kHasBoth, kOtherOperatesTheProgram };
     Gexon *const called = Load("endless.kq"), *const program = Load("caller.kq");
     PanelClient &client = Connect(), &other = Connect();
+    const auto showProgram = [](PanelClient& to) {
+        to.Say(kFPClientKQRequest, "\x9" "caller.kq");
+        const uint32_t ref = HearUntil(to, kFPKQDownload).header.serverRef;
+        to.SayOf(ref, kFPClientDownloadKQAck);
+        return ref;
+    };
     const auto operate = [](PanelClient& by, uint32_t ref) {
         by.SayOf(ref, kFPRequestControl);
         EXPECT_EQ(HearUntil(by, kFPControlGranted).header.args[0], 2u);
@@ -329,9 +335,9 @@ TEST_F(PanelClientsOfTheEngine, StopTheProgramWithTheUnitIfTheyMayStopBoth)
     operate(client, ref);
     for (const Case each : {kHasOnlyTheUnit, kHasBoth, kOtherOperatesTheProgram}) {
         if (each == kHasBoth)
-            (void)Show(client, "caller.kq");
+            (void)showProgram(client);
         if (each == kOtherOperatesTheProgram)
-            operate(other, Show(other, "caller.kq"));
+            operate(other, showProgram(other));
         ASSERT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
         RunUntil([=] { return FindTopLevelDataSpace(called->m_execution.dataBlock, true, nullptr) != nullptr; });
         client.SayOf(ref, kFPAbort);
