@@ -7,10 +7,10 @@
 // may be null, becomes true if a caller in the chain asks for it: see CleanupTable.
 DataSpace* FindTopLevelDataSpace(DataSpace* dataSpace, bool stopAtRetrying, OrNull<bool*> keepsHeldUnitsInOut);
 
-// Returns what to stop for somebody who stops this unit: the program that is calling it, if he has that open, too.
+// Returns what to stop for somebody who stops this unit: the program that is calling it, if he may stop that, too.
 // Otherwise only the unit itself, because the program may belong to others who share the unit.
-template <class IsOpen> DataSpace* WhatToStop(DataSpace* dataSpace, IsOpen isOpen)  // isOpen(DataSpace*)
+template <class MayStop> DataSpace* WhatToStop(DataSpace* dataSpace, MayStop mayStop)  // mayStop(DataSpace*)
 {
     DataSpace* const program = FindTopLevelDataSpace(dataSpace, true, nullptr);
-    return program && isOpen(program) ? program : dataSpace;
+    return program && mayStop(program) ? program : dataSpace;
 }

@@ -54,9 +54,9 @@ void commands::RunContinuously(ClientCommand& command)
 
 static void AbortNow(ClientCommand& command)
 {
-    const auto isOpen = [&](DataSpace* program) { return command.connection.units.ServerRefnumOfKQ(program->Header()->unit); };
+    const auto mayStop = [&](DataSpace* program) { return MayOperate(command.connection, program->Header()->unit); };
     if (command.Space() && command.Unit()->m_execution.GetKQExecState() != kKQIdle)
-        (void)ContextResetKQ(WhatToStop(command.Space(), isOpen), 0);
+        (void)ContextResetKQ(WhatToStop(command.Space(), mayStop), 0);
 }
 
 void commands::Abort(ClientCommand& command)

@@ -97,6 +97,17 @@ static bool YieldsToClients(OrNull<const FPObserver*> controller)
     return !controller || (controller->IsLocalPanelObserver() && controller->GetStatus() == FPObserver::kControls);
 }
 
+static bool IsFreeFor(const FPServerConnection& connection, OrNull<const FPObserver*> controller)
+{
+    return YieldsToClients(controller) || (connection.Debugs() && controller->IsLocalPanelObserver());
+}
+
+bool MayOperate(const FPServerConnection& connection, const Gexon* unit)
+{
+    const Observer* const observer = FindRemoteFPObserver(unit, &connection);
+    return observer && (observer->HasControl() || IsFreeFor(connection, FindControllingFPObserver(unit)));
+}
+
 MgErr RequestPanelControl(FPServerConnection& connection, Gexon* unit)
 {
     Observer* const requester = FindRemoteFPObserver(unit, &connection);
@@ -111,8 +122,7 @@ MgErr RequestPanelControl(FPServerConnection& connection, Gexon* unit)
     FPObserver* const controller = FindControllingFPObserver(unit);
     if (!controller && FPObserversOf(unit).size() > 1)  // with a single observer, no panel was shown before
         DBG_REPORT(kDWarnInternal, "No controlling observer found when client requested control");
-    const bool isFree = YieldsToClients(controller) || (connection.Debugs() && controller->IsLocalPanelObserver());
-    return isFree ? Grant(requester, controller) : Queue(requester, controller, unit);
+    return IsFreeFor(connection, controller) ? Grant(requester, controller) : Queue(requester, controller, unit);
 }
 
 void TellPanelControlAgain(FPServerConnection& connection, Gexon* unit)

@@ -24,6 +24,9 @@ void ReassignPanelControl(Gexon* unit, bool localTakes, ClientNotice notice);
 void HostGivesUpControl(Gexon* unit);  // call when the host has disconnected: control passes to the next that waits
 RemoteFPObserver* NextControlRequester(const Gexon* unit);  // null if no client waits
 
+// Returns whether the client shows the unit's panel, and operates it or would get control at once.
+bool MayOperate(const FPServerConnection& connection, const Gexon* unit);
+
 // -- Who has control. Null: no client
 RemoteFPObserver* KQIsControlledByRemoteClient(OrNull<const Gexon*> unit);
 struct RemoteControllerOfCall {

@@ -316,24 +316,34 @@ TEST_F(PanelClientsOfTheEngine, PassControlOnWhenTheyVanish)
 }
 
 // The client operates a unit that a program is calling. The program may belong to somebody else, who shares the unit.
-TEST_F(PanelClientsOfTheEngine, StopTheProgramWithTheUnitIfTheyHaveBothOpen)
+TEST_F(PanelClientsOfTheEngine, StopTheProgramWithTheUnitIfTheyMayStopBoth)
 {
+    enum Case { kHasOnlyTheUnit, kHasBoth, kOtherOperatesTheProgram };
     Gexon *const called = Load("endless.kq"), *const program = Load("caller.kq");
-    PanelClient& client = Connect();
+    PanelClient &client = Connect(), &other = Connect();
+    const auto showProgram = [](PanelClient& to) {
+        to.Say(kFPClientKQRequest, "\x9" "caller.kq");
+        const uint32_t ref = HearUntil(to, kFPKQDownload).header.serverRef;
+        to.SayOf(ref, kFPClientDownloadKQAck);
+        return ref;
+    };
+    const auto operate = [](PanelClient& by, uint32_t ref) {
+        by.SayOf(ref, kFPRequestControl);
+        EXPECT_EQ(HearUntil(by, kFPControlGranted).header.args[0], 2u);
+    };
     const uint32_t ref = Show(client, "endless.kq");
-    client.SayOf(ref, kFPRequestControl);
-    EXPECT_EQ(HearUntil(client, kFPControlGranted).header.args[0], 2u);
-    for (const bool hasProgram : {false, true}) {
-        if (hasProgram) {
-            client.Say(kFPClientKQRequest, "\x9" "caller.kq");
-            client.SayOf(HearUntil(client, kFPKQDownload).header.serverRef, kFPClientDownloadKQAck);
-        }
+    operate(client, ref);
+    for (const Case each : {kHasOnlyTheUnit, kHasBoth, kOtherOperatesTheProgram}) {
+        if (each == kHasBoth)
+            (void)showProgram(client);
+        if (each == kOtherOperatesTheProgram)
+            operate(other, showProgram(other));
         ASSERT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
         RunUntil([=] { return FindTopLevelDataSpace(called->m_execution.dataBlock, true, nullptr) != nullptr; });
         client.SayOf(ref, kFPAbort);
         client.Say(kFPPing);
         (void)HearUntil(client, kFPPingReply);
-        EXPECT_EQ(!IsActive(program) || IsResetInProgress(), hasProgram);
+        EXPECT_EQ(!IsActive(program) || IsResetInProgress(), each == kHasBoth) << each;
         (void)ContextResetKQ(program->m_execution.dataBlock, 0);  // it may have ended
         RunUntil([=] { return !IsActive(program); });
     }
