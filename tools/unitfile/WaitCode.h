@@ -221,6 +221,8 @@ void UseNumberAsWaiter(void) __attribute__((error("the time is the second argume
 static inline int TimeIsUp(unsigned waiter) { return HandlerTimedOut(OwnWaiter(waiter)); }
 
 static __attribute__((noinline, unused)) void NoteKnownStop(void) { OwnClumpState()->knowsOfStop = 1; }
+/* Not part of RefuseCall, where the compiler can separate the two halves of the text's address. Tests that write both as a pair need
+   them together (see PairedHalves.h), and some units have no other address. */
 static __attribute__((noinline, unused)) void TellOfRefusedCalls(void)
 {
     Print("A call did nothing: the program has been stopped, and can't run other units any more");

@@ -149,7 +149,8 @@ TEST_F(FrontDoor, RunEndsAtCtrlCAlsoBeforeTheEngineStarts)
     TakeRun("pump-2.0");
     PutScript("bin/mkdir", "case $* in *fq-rt/system*) trap '' INT; touch '" + (m_checkout / "begun").string() + "'; until [ -e '" + (m_checkout / "go").string() +
                                "' ]; do sleep 0.1; done ;; esac\nexec /bin/mkdir \"$@\"\n");
-    HostCommand run("PATH='" + m_checkout.string() + "/bin':$PATH exec env --default-signal=INT bash -c \"'" + m_checkout.string() + "/run' '" + m_checkout.string() + "/pump-2.0'; echo goes on\"");
+    HostCommand run("PATH='" + m_checkout.string() + "/bin':$PATH exec env --default-signal=INT bash -c \"'" +
+                    m_checkout.string() + "/run' '" + m_checkout.string() + "/pump-2.0'; echo goes on\"");
     for (LongWait wait; !fs::exists(m_checkout / "begun") && wait.GoesOn();)
         usleep(1000);
     kill(-run.Id(), SIGINT);

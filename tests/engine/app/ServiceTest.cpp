@@ -192,9 +192,9 @@ TEST_F(Service, NamesThePermissionThatAProgramLacks)
         fs::permissions(m_root.HostPath() / closed, fs::perms::none);
         HostCommand engine("exec " + AsUser(EngineHere()));
         EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
-        EXPECT_THAT(engine.Seen(), AllOf(HasSubstr("/c/programs/hello.kq: the user who runs the engine has no permission to read the file"), Not(HasSubstr("damaged"))));
         EXPECT_EQ(engine.End(SIGTERM), 0);
         (void)engine.EndByItself();
+        EXPECT_THAT(engine.Seen(), AllOf(HasSubstr("/c/programs/hello.kq: the user who runs the engine has no permission to read the file"), Not(HasSubstr("damaged"))));
         EXPECT_THAT(engine.Seen(), HasSubstr("\nStopping. ")) << "the engine can't open its output again, which belongs to another user";
         fs::permissions(m_root.HostPath() / closed, fs::perms::owner_all);
     }

@@ -50,12 +50,13 @@ protected:
         support.Stop();
         core.Stop();
     }
-    // Returns what the engine prints until it serves, and checks that it then exits with 0.
+    // Returns what the engine prints, and checks that it exits with 0.
     std::string StartAndEnd()
     {
         Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
         engine.WaitFor("Log: ");
         EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
+        (void)engine.EndByItself();  // its messages can come behind the lines that it announced later
         return engine.Seen();
     }
 
