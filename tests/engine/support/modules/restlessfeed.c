@@ -16,8 +16,9 @@ static int SetCallback(struct Object* client, int context, struct Object* callba
 static void* Report(void* unused)
 {
     enum { kOnStatus = 4, kConnected = 2 };
-    for (;; usleep(100))
+    while (!usleep(100))
         gCallback->functions[kOnStatus](gCallback, 0, kConnected, 0, 0);
+    return 0;
 }
 static int Connect()
 {
