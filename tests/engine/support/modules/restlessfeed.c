@@ -16,8 +16,10 @@ static int SetCallback(struct Object* client, int context, struct Object* callba
 static void* Report(void* unused)
 {
     enum { kOnStatus = 4, kConnected = 2 };
-    while (!usleep(100))
+    do {
         gCallback->functions[kOnStatus](gCallback, 0, kConnected, 0, 0);
+        usleep(100);
+    } while (gCallback);
     return 0;
 }
 static int Connect()
