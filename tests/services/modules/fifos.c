@@ -7,6 +7,15 @@ struct Time { unsigned words[4]; };
 struct Fifo { char isTaken; unsigned depth, slot, first, count; int sizes[64], used, instances; struct Time times[64]; char bytes[kRoom]; };
 static struct Fifo gFifos[kFifos];
 int gLiveFifos, gLiveInstances, gTimeout;
+void (*gMeanwhile)(void);  /* called once, by the next read or write */
+
+static void Pause(void)
+{
+    void (*const meanwhile)(void) = gMeanwhile;
+    gMeanwhile = 0;
+    if (meanwhile)
+        meanwhile();
+}
 
 static void Copy(char* to, const char* from, int size)
 {
@@ -66,6 +75,7 @@ static int Get(struct Fifo* fifo, char* data, int* size, struct Time* time)
 int WriteCNBFIFOWithTimestamp(struct Fifo* fifo, const char* data, int size, int timeout, int* status, unsigned* a, void* b, const struct Time* time)
 {
     gTimeout = timeout;
+    Pause();
     Take(fifo);
     *status = Put(fifo, data, size, time);
     GiveBack(fifo);
@@ -74,6 +84,7 @@ int WriteCNBFIFOWithTimestamp(struct Fifo* fifo, const char* data, int size, int
 int ReadCNBFIFOWithTimestamp(struct Fifo* fifo, char* data, int* size, int timeout, int* status, unsigned* a, void* b, struct Time* time)
 {
     gTimeout = timeout;
+    Pause();
     Take(fifo);
     *status = Get(fifo, data, size, time);
     GiveBack(fifo);
