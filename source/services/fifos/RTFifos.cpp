@@ -63,13 +63,18 @@ struct FIFODescriptor {
 
 constinit RefCountedCookieJar<FIFODescriptor*> gFifoJar;
 constinit Lock<"FIFO library"> gCreateDestroyLock;
+// Held while a refnum, and with the last one its FIFO, is deleted. Creating takes it behind gCreateDestroyLock: the library may refuse a name
+// whose FIFO still exists.
+constinit Lock<"FIFO descriptors"> gFifoDescriptorLock;
 // Under gCreateDestroyLock. The next search removes the names of deleted FIFOs.
 std::map<std::string, std::weak_ptr<Fifo>> gFifoNames;
 
 void Release(uint32_t refnum, FIFODescriptor* descriptor)
 {
-    if (gFifoJar.ReleaseCookie(refnum) == 1)
-        delete descriptor;
+    if (gFifoJar.ReleaseCookie(refnum) != 1)
+        return;
+    const std::lock_guard lock(gFifoDescriptorLock);
+    delete descriptor;
 }
 
 // Releases the refnum's own reference. Returns false if that was done before.
@@ -221,6 +226,7 @@ MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& given, OrNull<LStrHan
     return CodeOf([&]() -> MgErr {
         const std::string name = StdStringFromLStr(nameHandle);
         const std::lock_guard lock(gCreateDestroyLock);
+        const std::lock_guard noneIsDeleted(gFifoDescriptorLock);
         if (const auto fifo = FindNamed(name)) {
             const MgErr err = CheckShape(*fifo, shape, how.mayCreate);
             return err ? err : NewRefnum(fifo, type, shape, how.cleansUp, refnum);
@@ -264,8 +270,8 @@ MgErr RTFIFODelete(const uint32_t* refnum, Bool32 all, Bool32 removesCleanup)
 {
     if (!gFifoJar.IsValid())
         return kBadFifoRefErr;
-    std::shared_ptr<Fifo> fifo, same;
     const std::lock_guard lock(gCreateDestroyLock);
+    std::shared_ptr<Fifo> fifo, same;  // behind the lock, because they may delete the FIFO
     MgErr err = DeleteOne(*refnum, removesCleanup, &fifo);
     CookieList refnums;
     if (err || !all)

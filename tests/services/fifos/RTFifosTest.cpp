@@ -124,6 +124,28 @@ TEST_F(RTFifos, StayUnderTheirReaderWhoeverDeletesThem)
     EXPECT_EQ(Delete(m_refnum), kBadFifoRefErr);
 }
 
+// The library may refuse a name whose FIFO still exists, and takes some time to delete one.
+TEST_F(RTFifos, AreGoneWhenTheirNameIsUsedAgain)
+{
+    for (const bool isInUse : {false, true}) {
+        ASSERT_EQ(New(GetiL(), kNumbers, "level"), kNoErr);
+        int32_t& most = OfLibrary<int32_t>("gMostLiveFifos");
+        most = OfLibrary<int32_t>("gLiveFifos");
+        const int32_t before = most;
+        std::optional<EngineThread> other;
+        Meanwhile([&] {
+            other.emplace([this] { EXPECT_EQ(New(GetiL(), kNumbers, "level"), kNoErr); });
+            ThSleep(20);
+        });
+        const auto remove = [refnum = m_refnum](CNBFIFOInstance*) { return Delete(refnum); };
+        EXPECT_EQ(isInUse ? WithFifoInstance(m_refnum, remove) : remove(nullptr), kNoErr);
+        other.reset();
+        EXPECT_TRUE(m_created);
+        EXPECT_EQ(most, before) << isInUse;
+        EXPECT_EQ(Delete(m_refnum), kNoErr);
+    }
+}
+
 TEST_F(RTFifos, PassTimesAndTimeOutsOn)
 {
     ASSERT_EQ(New(GetiL(), kNumbers), kNoErr);
