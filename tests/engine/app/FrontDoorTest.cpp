@@ -167,10 +167,12 @@ TEST_F(FrontDoor, SetupInstallsAPackageAlthoughAListIsOutOfOrder)
     PutScript("bin/dpkg-query", "case $* in *ccache) exit 1 ;; esac\necho install ok installed\n");
     for (const int status : {0, 100}) {
         fs::remove(m_checkout / "updated");
-        PutScript("bin/apt-get", "case $* in --version) ;; update) touch updated; exit 100 ;; *) [ -e updated ] || exit 100; exit " + std::to_string(status) + " ;; esac\n");
+        PutScript("bin/apt-get", "case $* in *\\ install\\ *--no-remove\\ *) ;; *\\ install\\ *) touch removed ;; esac\n"
+                                 "case $* in --version) ;; update) touch updated; exit 100 ;; *) [ -e updated ] || exit 100; exit " + std::to_string(status) + " ;; esac\n");
         HostCommand setup("cd '" + m_checkout.string() + "' && export PATH=\"$PWD/bin:$PATH\" XDG_CACHE_HOME=\"$PWD\" && eval \"$(grep ^libraries= tools/setup)\" && "
                           "mkdir -p \"$libraries\" && touch \"$libraries/complete\" && exec tools/setup");
         EXPECT_EQ(setup.EndByItself(), status) << setup.Seen();
+        EXPECT_FALSE(fs::exists(m_checkout / "removed")) << "the user may need the packages that exclude these";
         EXPECT_EQ(setup.Seen().ends_with("The set-up has failed. All that it said is in " + (m_checkout / "build/setup.log\n").string()), status != 0) << setup.Seen();
     }
 }
