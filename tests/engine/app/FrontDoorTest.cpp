@@ -529,6 +529,23 @@ TEST_F(FrontDoor, TheBuildIsWholeAgainAfterAnInterrupt)
     }
 }
 
+// The former checkout may be there, too, or another one in its place.
+TEST_F(FrontDoor, ACheckoutThatWasMovedIsBuiltInItsNewPlace)
+{
+    TakeBuild("add_custom_target(mark COMMAND touch ${CMAKE_SOURCE_DIR}/built VERBATIM)\n");
+    const std::string build = "/tools/build' test mark";
+    HostCommand first("'" + m_checkout.string() + build);
+    ASSERT_EQ(first.EndByItself(), 0) << first.Seen();
+    fs::remove(m_checkout / "built");
+    for (const char* const way : {"cp -a", "mv"}) {
+        const fs::path place = m_root.HostPath() / way;
+        HostCommand moved(way + (" '" + m_checkout.string()) + "' '" + place.string() + "' && '" + place.string() + build);
+        EXPECT_EQ(moved.EndByItself(), 0) << moved.Seen();
+        EXPECT_TRUE(fs::exists(place / "built")) << way;
+        EXPECT_FALSE(fs::exists(m_checkout / "built")) << way;
+    }
+}
+
 TEST_F(FrontDoor, BuildsWaitForEachOther)
 {
     TakeBuild("add_custom_target(long COMMAND sh -c \"touch begun; while [ ! -e end ]; do sleep 0.1; done\" WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} VERBATIM)\n"
