@@ -74,6 +74,7 @@ protected:
 
     TempRoot m_root;
     const fs::path m_checkout = m_root.HostPath() / "checkout";
+    const std::string m_asNobody = geteuid() ? "" : "setpriv --reuid=65534 --regid=65534 --clear-groups ";  // root may write everywhere
 };
 
 TEST_F(FrontDoor, RunShowsWhatAProgramSays)
@@ -618,12 +619,25 @@ TEST_F(FrontDoor, OnesOwnErrorComesAlone)
 TEST_F(FrontDoor, WhoMayNotWriteInACheckoutIsToldSo)
 {
     TakeBuild("add_custom_target(short)\n");
-    const std::string asNobody = geteuid() ? "" : "setpriv --reuid=65534 --regid=65534 --clear-groups ";
     const std::string checkout = "'" + m_checkout.string() + "'";
-    HostCommand build("chmod 755 " + checkout + "/..; chmod -w " + checkout + "; " + asNobody + checkout + "/tools/build test short; status=$?; chmod +w " + checkout +
+    HostCommand build("chmod 755 " + checkout + "/..; chmod -w " + checkout + "; " + m_asNobody + checkout + "/tools/build test short; status=$?; chmod +w " + checkout +
                       "; exit $status");
     EXPECT_EQ(build.EndByItself(), 1);
     EXPECT_NE(build.Seen().find("Build in a checkout of your own"), std::string::npos) << build.Seen();
+}
+
+TEST_F(FrontDoor, WhoMayNotWriteWhatRootHasBuiltIsToldWhatHelps)
+{
+    TakeBuild("add_custom_target(short)\n");
+    Take("test");
+    for (const char* const tool : {"tools/check-layers", "tools/check-index", "tools/check-callers"})
+        PutScript(tool, "");
+    fs::create_directories(m_checkout / "build/test");
+    for (const char* const command : {"tools/build test short", "./test"}) {
+        HostCommand build("cd '" + m_checkout.string() + "' && chmod 755 .. tools/* && chmod 777 . build && chmod 555 build/test && exec " + m_asNobody + command);
+        EXPECT_EQ(build.EndByItself(), 1);
+        EXPECT_NE(build.Seen().find("sudo chown -R "), std::string::npos) << build.Seen();
+    }
 }
 
 }  // namespace
