@@ -596,6 +596,17 @@ TEST_F(FrontDoor, NoOtherBuildBeginsBeforeTheTestsAreListed)
     EXPECT_EQ(test.Seen(), "the tests run\n");
 }
 
+
+// Git for Windows changes the line ends of texts, and the scripts couldn't start in WSL.
+TEST_F(FrontDoor, ACloneByGitForWindowsKeepsItsLineEnds)
+{
+    Take("run");
+    Take(".gitattributes");
+    if (HostCommand("cd '" + m_checkout.string() + "' && git init && git config core.autocrlf true && git add . && rm run && git checkout run").EndByItself())
+        GTEST_SKIP() << "there is no git";
+    EXPECT_EQ(Contents(m_checkout / "run"), Contents(fs::path(gSourceFolder) / "run"));
+}
+
 // Some shared folders don't support locks.
 TEST_F(FrontDoor, BuildsGoOnWhereNothingCanBeLocked)
 {
