@@ -596,6 +596,31 @@ TEST_F(FrontDoor, NoOtherBuildBeginsBeforeTheTestsAreListed)
     EXPECT_EQ(test.Seen(), "the tests run\n");
 }
 
+// They are compiled with the other files of their folder, which have the include.
+TEST_F(FrontDoor, TestRefusesChangedFilesThatLackAnInclude)
+{
+    Take("test");
+    for (const char* const tool : {"tools/check-layers", "tools/check-index", "tools/check-callers", "tools/build"})
+        PutScript(tool, "");
+    PutScript("bin/ctest", "echo 'the tests run'\n");
+    Put("build/test/build.ninja", "rule compile\n command = powerpc-linux-gnu-g++ -I../../source -MD -MF $out.d -o $out -c $in\n"
+                                  "build all-tests: compile " + (m_checkout / "build/test/joined/source/core-lists.cpp").string() + "\n");
+    Put("source/core/lists/List.h", "struct List {};\n");
+    for (const char* const file : {"source/core/lists/Old.cpp", "source/core/lists/New.cpp", "source/panels/Panel.cpp"})
+        Put(file, "List gList;\n");
+    const std::string git = "git -c user.name=me -c user.email=me@here ", test = "cd '" + m_checkout.string() + "' && PATH=\"$PWD/bin:$PATH\" ./test";
+    if (HostCommand("cd '" + m_checkout.string() + "' && git init && git add source/core/lists/Old.cpp && " + git + "commit -m old").EndByItself())
+        GTEST_SKIP() << "there is no git";
+    HostCommand refused(test);
+    EXPECT_EQ(refused.EndByItself(), 1);
+    EXPECT_NE(refused.Seen().find("New.cpp:1:1: error: "), std::string::npos) << refused.Seen();
+    EXPECT_EQ(refused.Seen().find("Old.cpp"), std::string::npos) << "it hasn't changed:\n" << refused.Seen();
+    EXPECT_EQ(refused.Seen().find("Panel.cpp"), std::string::npos) << "its folder wasn't built:\n" << refused.Seen();
+    Put("source/core/lists/New.cpp", "#include \"core/lists/List.h\"\nList gList;\n");
+    HostCommand taken(test);
+    EXPECT_EQ(taken.EndByItself(), 0);
+    EXPECT_EQ(taken.Seen(), "the tests run\n");
+}
 
 // Git for Windows changes the line ends of texts, and the scripts couldn't start in WSL.
 TEST_F(FrontDoor, ACloneByGitForWindowsKeepsItsLineEnds)
