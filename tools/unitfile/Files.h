@@ -361,7 +361,7 @@ static __attribute__((noinline, unused)) int TakeValueFrom(const char* text, int
     if (!*used && found.letter) {
         const int end = ReadTakenValue(text, length, format, found.letter + 1 - format, &value, taken);
         isThere = MarksInText(text, end) > found.marksBefore && EndsLike(text + end, length - end, found.letter + 1);
-        *used = isThere ? length : 0;
+        *used = isThere || !MarksInText(text, length) ? length : 0;  /* a loop over the columns must also pass a blank last one */
     }
     if (isThere && value.kind >= kTakesReal && found.letter && !IsSameNumber(text, *used, &found, &value, taken))
         isThere = *used = 0;
@@ -375,7 +375,8 @@ static __attribute__((noinline, unused)) int TakeValueFrom(const char* text, int
 
 /* TakeValue(&line, "%f", level) reads a value from the beginning of the text and removes it there. For a String, "%s" is a
    word. Returns 0 if there is no value, or if it doesn't fit the type. The value is then unchanged, and so is the text, except
-   that an empty column is removed: "%f;" removes the ";". The last column needs no ";", but any other text of the format. */
+   that an empty column is removed: "%f;" removes the ";". If only blanks are left, they are an empty column, too. The last column
+   needs no ";", but any other text of the format. */
 #define TakeValue(text, format, value) TakeValueAs(text, format, TAKEN_VALUE(value, TypeOf_##value))
 static inline int TakeValueAs(struct LStr*** text, const char* format, struct TakenValue value)
 {

@@ -20,6 +20,11 @@ static void TakeColumns(void)
     CHECK(!TakeValueAt(line, &place, "%d,", sent) && place == 3);
     CHECK(TakeValueAt(line, &place, "%d,", sent) && sent == 8);
     CHECK(!TakeValueAt(line, &place, "%d,", sent) && place == 5);
+    SetText(&line, "7; \r");  /* a loop over the columns has to end */
+    place = 0;
+    CHECK(TakeValueAt(line, &place, "%[^;];", word) && !TakeValueAt(line, &place, "%[^;];", word) && place == TextLength(line));
+    SetText(&line, "21,5;-0,25");
+    CHECK(TakeValue(&line, "%,;%f;", level) && level == 21.5 && TakeValue(&line, "%,;%f;", level) && level == -0.25);
 }
 
 /* A separator may be missing behind the last column, but nothing that gives the number another meaning. */
