@@ -158,6 +158,18 @@ static void UseStrings(void)
     CHECK(!WriteText(file, word) && !ReadText(file, line) && IsText(line, "/c/tabulates.txt"));
 }
 
+/* Spreadsheets save it, and it isn't part of the first value. */
+static void ReadBehindAByteOrderMark(void)
+{
+    SetText(&word, "\xEF\xBB\xBF" "21.5;3\r\n\xEF\xBB\xBF");
+    CHECK(!WriteText(file, word) && !ReadText(file, line) && IsText(line, "21.5;3\n\xEF\xBB\xBF"));
+    CHECK(!ReadLines(file, lines) && (*lines)->size[0] == 2 && IsText((*lines)->items[0], "21.5;3"));
+    CHECK(!ReadText(file, bytes) && (*bytes)->size[0] == 10 && (*bytes)->items[0] == '2');
+    CHECK(!ReadBytes(file, line) && !LHStrCmp(line, word));
+    SetText(&word, "");
+    CHECK(!WriteText(file, word) && !ReadText(file, line) && !TextLength(line) && !ReadLines(file, lines) && !(lines && (*lines)->size[0]));
+}
+
 /* Uses the formats that Print has. */
 static void WriteNumbers(void)
 {
@@ -221,6 +233,7 @@ static ResumePoint End(struct QElement* element)
     TakeNoLargeNumbers();
     AddBackslashes();
     UseStrings();
+    ReadBehindAByteOrderMark();
     sent = 42;
     level = 21.5;
     place = 3;
