@@ -55,13 +55,13 @@ static int HasLevel(int byTabs)
         SetText(&word, "");
         TakeValueAt(line, &place, "%[^;];", word);
     }
-    return TakeValue(&word, "%f", level);
+    return TakeValue(&word, "%f;", level);
 }
 static void TakeColumnsThatMayBeEmpty(void)
 {
     const struct { const char *text, *expected; } cases[] = {
         {"1.5;7;9", "1.5 7 9 "}, {";7;9", "- 7 9 "}, {"n/a;7;9", "- 7 9 "}, {"1.5;;9", "1.5 - 9 "}, {"1.5; ;9 ", "1.5 - 9 "}, {"1.5;;", "1.5 - - "}, {"1.5;7;", "1.5 7 - "},
-        {"1.5;7", "1.5 7 - "}, {";;9", "- - 9 "}, {"", "- - - "}, {"1.5;7;9\r", "1.5 7 9 "}, {"1.5;7;\r", "1.5 7 - "}, {"1.5;7\r", "1.5 7 - "}, {"1.5;x y;9;4", "1.5 - 9 "}};
+        {"1.5;7", "1.5 7 - "}, {";;9", "- - 9 "}, {"", "- - - "}, {"1.5;7;9\r", "1.5 7 9 "}, {"1.5;7;\r", "1.5 7 - "}, {"1.5;7\r", "1.5 7 - "}, {"1.5;x y;9;4", "1.5 - 9 "}, {"21,5;7;1.234,5", "- 7 - "}};
     for (int i = 0; i < 2 * COUNT_OF(cases); i++) {
         SetText(&line, cases[i / 2].text);
         for (int at = 0; i % 2 && at < TextLength(line); at++)
@@ -173,7 +173,7 @@ static void ReadBehindAByteOrderMark(void)
 /* Uses the formats that Print has. */
 static void WriteNumbers(void)
 {
-    const struct { const char *format, *text; } cases[] = {{"%f", "1.500000"}, {"%g", "1.5"}, {"%8.2f;", "    1.50;"}, {"%-6gx%%", "1.5   x%"}};
+    const struct { const char *format, *text; } cases[] = {{"%f", "1.500000"}, {"%g", "1.5"}, {"%8.2f;", "    1.50;"}, {"%-6gx%%", "1.5   x%"}, {"%,;%.2f", "1,50"}};
     level = 1.5;
     for (int i = 0; i < COUNT_OF(cases); i++) {
         SetText(&line, "");
