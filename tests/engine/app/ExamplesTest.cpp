@@ -208,6 +208,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nint f(void) { return strlen(\"a\"); }\n", ":2: no earlier line declares a function strlen"},
         {"#include \"mine.h\"\nvoid f(void) { FILE* log = fopen(\"a\", \"w\"); }\n", ":2: no earlier line declares a function fopen"},
         {"#include \"mine.h\"\nstatic int Half(strng a) { return a / 2; }\nint f(void) { return Half(5); }\n", ":2:17: error: unknown type name 'strng'"},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nint f(void) { return WriteText(\"/c/x.txt\", text); }\n", ":3: argument 1 of WriteText must be a kept Path. Declare it by \"keep log Path\""},
         {"#include \"mine.h\"\nvoid f(void) { Print(number); }\n", ":2: Print needs a text first"},
         {"#include \"mine.h\"\nvoid f(void) { number = NewQueue(TypeOf_text, 5); }\n", ":2: NewQueue needs the line #include \"unitfile/Queues.h\""},
         {"#include \"mine.h\"\nint f(int step)\n{\n    step = 5\n    number = step;\n    return 0;\n}\n", ":4:13: error: expected ';'\n"},
