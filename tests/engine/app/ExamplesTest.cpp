@@ -382,4 +382,12 @@ TEST(UnitCode, IsExplained)
     Program other((std::string(gBuildFolder) + "/codeblock").c_str(), (made + "/mine.o").c_str(), (made + "/mine.code").c_str(), source.c_str());
     EXPECT_TRUE(other.WaitFor(source + ": there is no function __popcountsi2, which this code or the unit's description needs")) << other.Seen();
     EXPECT_EQ(other.End(), 1);
+
+    // Macros of unitfile/ use the fields of texts and arrays, too.
+    std::ofstream(unit) << "keep size I32\nkeep levels DBL[]\nclump Main\n";
+    ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
+    std::ofstream(source) << "#include \"mine.h\"\nvoid f(void) { ResizeArray(&levels, 5); }\n";
+    HostCommand sized(compile);
+    EXPECT_NE(sized.EndByItself(), 0);
+    EXPECT_EQ(sized.Seen(), source + ": every array has a field called size, so the unit's kept value needs another name\n");
 }
