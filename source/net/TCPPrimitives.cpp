@@ -458,7 +458,7 @@ MgErr TCPCreateListenCover(ListenRecord* record, int32_t timeoutMs, uint32_t por
     return Publish(record, service, *listener, *bound, uint32_t(timeoutMs));
 }
 
-static void FillOutputs(TCPWaitRecord* record, MgErr err, const NCAddr& peer)
+static void FillOutputs(TCPWaitRecord* record, MgErr err, const NCAddr& peer, OrNull<ConstPStr> name = nullptr)
 {
     if (record->conn)
         *record->conn = record->wait.conn;
@@ -466,9 +466,10 @@ static void FillOutputs(TCPWaitRecord* record, MgErr err, const NCAddr& peer)
         *record->port = err ? 0 : peer.port;
     if (!record->address)
         return;
-    uint8_t text[256];
-    if (!err)
-        err = NCAddrToStr(&peer, text, !record->wantsName);
+    uint8_t number[256];
+    if (!err && !name)
+        err = NCAddrToStr(&peer, number, true);
+    const ConstPStr text = name ? name : number;
     if (!err)
         err = SetLength(record->address, text[0]);
     if (err)
@@ -477,10 +478,33 @@ static void FillOutputs(TCPWaitRecord* record, MgErr err, const NCAddr& peer)
         memcpy((**record->address)->str, text + 1, text[0]);
 }
 
+// Makes the clump wait for its client's name, if it wants that. Another thread asks the name server, which may be silent for long; a stopped
+// clump doesn't wait for it. Returns false if the clump gets the client's address instead: also if it is being stopped, or if memory is short.
+static bool AwaitsName(TCPWaitRecord* record, const NCAddr& peer)
+{
+    if (!record->wantsName || !record->address || !NCLooksUpNames())
+        return false;
+    CloseWithProgramOf(record->wait.clump, record->wait.conn);  // a stopped clump never learns of the connection
+    std::shared_ptr<ServiceWait> wait;
+    if (CodeOf([&] { wait = std::make_shared<ServiceWait>(&record->wait); }) || wait->Begin())
+        return false;
+    const auto findName = [=] {
+        uint8_t name[256];
+        const MgErr err = NCAddrToStr(&peer, name, false);
+        if (!wait->TakeRecord())
+            return;
+        FillOutputs(record, kNoErr, peer, err ? nullptr : name);
+        Wake(&record->wait, kNoErr);
+    };
+    return !CodeOf([&] { SendOnErrand(findName, nullptr); }) || !wait->TakeRecord();
+}
+
 static void HasAccepted(NCEvt* event, uint32_t)
 {
     auto* record = reinterpret_cast<TCPWaitRecord*>(event->refcon);
     record->wait.conn = event->err ? 0 : event->peer.newConn;
+    if (!event->err && AwaitsName(record, event->peer.addr))
+        return;
     FillOutputs(record, event->err, event->peer.addr);
     Wake(&record->wait, event->err);
 }
@@ -498,6 +522,8 @@ MgErr TCPWaitListenCover(TCPWaitRecord* record)
         return err;
     record->wait.err = err;
     record->wait.conn = newConn;
+    if (!err && AwaitsName(record, peer))
+        return kInProgressErr;
     FillOutputs(record, err, peer);
     if (!err)
         CloseWithProgram(newConn);

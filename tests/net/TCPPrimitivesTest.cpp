@@ -277,4 +277,35 @@ TEST_F(SilentNameServers, AreWaitedForNoLongerThanAProgramWants)
     EXPECT_EQ(open(-1), kNoErr);
 }
 
+TEST_F(SilentNameServers, DelayOnlyTheProgramThatWantsTheNameOfItsClient)
+{
+    ASSERT_EQ(Listen(), kNoErr);
+    uint8_t name[256];
+    ASSERT_EQ(NCIPToStr2(0x7F000001, name, false), kNoErr);
+    for (const bool isStopped : {true, false})
+        for (const bool isClientFirst : {true, false}) {
+            SCOPED_TRACE(testing::Message() << isStopped << isClientFirst);
+            TCPWaitRecord wait{};
+            uint32_t client = 0;
+            Text peer;
+            wait.address = &peer.handle;
+            wait.listener = m_listener;
+            wait.wantsName = true;
+            QElement* const waiting = wait.wait.clump = NewClump();
+            ASSERT_EQ(isClientFirst ? Open(&client) : kNoErr, kNoErr);
+            ASSERT_EQ(TCPWaitListenCover(&wait), kInProgressErr);
+            ASSERT_EQ(isClientFirst ? kNoErr : Open(&client), kNoErr);
+            if (!isStopped)
+                Answer();
+            for (; !IsWoken(waiting); ThSleep(1))
+                if (isStopped)
+                    StopWait(waiting);
+            EXPECT_EQ(wait.wait.err, isStopped ? kStoppedErr : kNoErr);
+            EXPECT_EQ(peer.Get(), isStopped ? "" : std::string(name + 1, name + 1 + name[0]));
+            CallCleanupProcsNow(m_unit.dataSpace);  // as at the end of the program
+            EXPECT_FALSE(NCIsValidConnection(wait.wait.conn));
+            ASSERT_EQ(Listen(), kNoErr);
+        }
+}
+
 }  // namespace
