@@ -165,7 +165,7 @@ static Errands& ErrandsOf(ErrandFor whom)
 {
     // Separate threads for each group, so that a newcomer waits only for the look-up of its own name, unless many come at once. Never
     // deleted, because a look-up may outlast the engine. Each unreachable station of a data feed may occupy a thread for long.
-    static Errands* const errands = new Errands[]{Errands(8), Errands(64), Errands(8), Errands(1000), Errands(1), Errands(1)};
+    static Errands* const errands = new Errands[]{Errands(64), Errands(64), Errands(8), Errands(1000), Errands(1), Errands(1)};
     return errands[int32_t(whom)];
 }
 

@@ -21,7 +21,8 @@ static MgErr OpenMulticast(NConnInfo& conn, const NCAddr& local, OrNull<const ui
     conn.sendsMulticast = ttl || !group;
     if (MgErr err = OpenSocket(conn))
         return err;
-    if (MgErr err = Bind(conn, AddressOf(local)))
+    // A socket with the address of an interface would get nothing that is sent to a group.
+    if (MgErr err = Bind(conn, {group ? 0 : local.ip, local.port}))
         return err;
     int32_t systemError = ttl ? conn.sock->SetMulticastTTL(uint8_t(*ttl)) : 0;
     if (!systemError && (group || ttl))

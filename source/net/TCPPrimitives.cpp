@@ -3,10 +3,12 @@
 #include "core/JQExcept.h"
 #include "core/ProcArguments.h"
 #include "core/memory/MemoryManager.h"
+#include "core/threads/Lock.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/ExecObserver.h"
 #include "exec/systems/ExecQ.h"
 #include "exec/systems/ExecThreadLoop.h"
+#include "net/Errands.h"
 #include "net/NConn.h"
 #include "net/ServiceLocator.h"
 #include "text/strings/PString.h"
@@ -15,9 +17,11 @@
 #include <cstddef>
 #include <cstring>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 static_assert(offsetof(TCPRecord, text) == 12 && offsetof(TCPLookupRecord, timer) == 12 && offsetof(TCPLookupRecord, port) == 36);
 static_assert(offsetof(ListenRecord, service) == 16 && offsetof(UDPOpenRecord, timer) == 20 && offsetof(UDPOpenRecord, local) == 32);
@@ -172,17 +176,61 @@ static void Opened(NCEvt* event, uint32_t conn)
     Wake(record, event->err);
 }
 
-static MgErr Resolve(OrNull<LStrHandle> address, NCAddr* remote)
+namespace {
+
+struct AddressSearch {
+    uint8_t host[256];
+    NCAddr found;
+    std::atomic<MgErr> err = kInProgressErr;
+};
+
+}  // namespace
+
+// Lets another thread ask the name server, which may be silent for long. Programs that ask for the same name meanwhile wait for the same answer:
+// otherwise one that tries again and again would soon occupy all threads for names.
+static std::shared_ptr<AddressSearch> SearchFor(ConstPStr host)
+{
+    static Lock<"address searches"> lock;
+    static std::vector<std::weak_ptr<AddressSearch>> open;
+    std::unique_lock hold(lock);
+    std::erase_if(open, [](const auto& search) { return search.expired(); });
+    for (const auto& each : open)
+        if (const auto search = each.lock(); search && search->err == kInProgressErr && PStrEqual(search->host, host))
+            return search;
+    const auto search = std::make_shared<AddressSearch>();
+    PStrCpy(search->host, host);
+    open.push_back(search);
+    hold.unlock();
+    if (CodeOf([&] { SendOnErrand([=] { search->err = NCStrToAddr(search->host, &search->found); }, nullptr); }))
+        search->err = kMemErr;
+    return search;
+}
+
+// Looks up the address of a machine, and takes the time for that from the limit.
+static MgErr Resolve(OrNull<LStrHandle> machine, int32_t* timeoutMs, NCAddr* remote)
 {
     uint8_t host[256];
-    CToPStr(std::string(TextOf(address)).c_str(), host);
-    return NCStrToAddr(host, remote);
+    CToPStr(std::string(TextOf(machine)).c_str(), host);
+    if (!NCHasToLookUp(host))
+        return NCStrToAddr(host, remote);
+    const SplitTimer timer{uint32_t(*timeoutMs)};
+    const auto search = SearchFor(host);
+    for (; search->err == kInProgressErr; ThSleep(1)) {
+        if (IsCurrentClumpStopped())
+            return kStoppedErr;
+        if (!timer.HasTimeLeft())
+            return kNetTimeoutErr;
+    }
+    if (*timeoutMs > 0)
+        *timeoutMs = timer.TimeLeft();
+    *remote = search->found;
+    return search->err;
 }
 
 static MgErr Open(WaitRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPort, uint16_t port, uint32_t* conn, OrNull<LStrHandle> address)
 {
     NCAddr local{}, remote;
-    if (MgErr err = Resolve(address, &remote)) {
+    if (MgErr err = Resolve(address, &timeoutMs, &remote)) {
         record->conn = 0;
         return err;
     }
@@ -264,7 +312,7 @@ MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, OrNu
     record->conn = conn;
     record->wait.conn = 0;
     NCAddr remote;
-    if (const MgErr err = LHStrLen(service) ? Resolve(address, &remote) : kArgErr)
+    if (const MgErr err = LHStrLen(service) ? Resolve(address, &timeoutMs, &remote) : kArgErr)
         return Finish(&record->wait, err);
     auto opening = WaitForPort<ServiceOpening>(&record->wait, service);
     if (opening) {
@@ -410,7 +458,7 @@ MgErr TCPCreateListenCover(ListenRecord* record, int32_t timeoutMs, uint32_t por
     return Publish(record, service, *listener, *bound, uint32_t(timeoutMs));
 }
 
-static void FillOutputs(TCPWaitRecord* record, MgErr err, const NCAddr& peer)
+static void FillOutputs(TCPWaitRecord* record, MgErr err, const NCAddr& peer, OrNull<ConstPStr> name = nullptr)
 {
     if (record->conn)
         *record->conn = record->wait.conn;
@@ -418,9 +466,10 @@ static void FillOutputs(TCPWaitRecord* record, MgErr err, const NCAddr& peer)
         *record->port = err ? 0 : peer.port;
     if (!record->address)
         return;
-    uint8_t text[256];
-    if (!err)
-        err = NCAddrToStr(&peer, text, !record->wantsName);
+    uint8_t number[256];
+    if (!err && !name)
+        err = NCAddrToStr(&peer, number, true);
+    const ConstPStr text = name ? name : number;
     if (!err)
         err = SetLength(record->address, text[0]);
     if (err)
@@ -429,10 +478,33 @@ static void FillOutputs(TCPWaitRecord* record, MgErr err, const NCAddr& peer)
         memcpy((**record->address)->str, text + 1, text[0]);
 }
 
+// Makes the clump wait for its client's name, if it wants that. Another thread asks the name server, which may be silent for long; a stopped
+// clump doesn't wait for it. Returns false if the clump gets the client's address instead: also if it is being stopped, or if memory is short.
+static bool AwaitsName(TCPWaitRecord* record, const NCAddr& peer)
+{
+    if (!record->wantsName || !record->address || !NCLooksUpNames())
+        return false;
+    CloseWithProgramOf(record->wait.clump, record->wait.conn);  // a stopped clump never learns of the connection
+    std::shared_ptr<ServiceWait> wait;
+    if (CodeOf([&] { wait = std::make_shared<ServiceWait>(&record->wait); }) || wait->Begin())
+        return false;
+    const auto findName = [=] {
+        uint8_t name[256];
+        const MgErr err = NCAddrToStr(&peer, name, false);
+        if (!wait->TakeRecord())
+            return;
+        FillOutputs(record, kNoErr, peer, err ? nullptr : name);
+        Wake(&record->wait, kNoErr);
+    };
+    return !CodeOf([&] { SendOnErrand(findName, nullptr); }) || !wait->TakeRecord();
+}
+
 static void HasAccepted(NCEvt* event, uint32_t)
 {
     auto* record = reinterpret_cast<TCPWaitRecord*>(event->refcon);
     record->wait.conn = event->err ? 0 : event->peer.newConn;
+    if (!event->err && AwaitsName(record, event->peer.addr))
+        return;
     FillOutputs(record, event->err, event->peer.addr);
     Wake(&record->wait, event->err);
 }
@@ -450,6 +522,8 @@ MgErr TCPWaitListenCover(TCPWaitRecord* record)
         return err;
     record->wait.err = err;
     record->wait.conn = newConn;
+    if (!err && AwaitsName(record, peer))
+        return kInProgressErr;
     FillOutputs(record, err, peer);
     if (!err)
         CloseWithProgram(newConn);

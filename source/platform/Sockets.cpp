@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <arpa/inet.h>
 #include <cerrno>
+#include <cstring>
 #include <fcntl.h>
 #include <ifaddrs.h>
 #include <netdb.h>
@@ -123,10 +124,32 @@ int32_t SocketJoinGroup(int32_t fd, uint32_t groupIP, uint32_t interfaceIP)
     return setsockopt(fd, IPPROTO_IP, IP_ADD_MEMBERSHIP, &request, sizeof request);
 }
 
+// Restricts the socket to the interface that has this address.
+static int32_t UseOnly(int32_t fd, uint32_t interfaceIP)
+{
+    ifaddrs* interfaces = nullptr;
+    int32_t result = -1;
+    (void)getifaddrs(&interfaces);
+    for (const ifaddrs* one = interfaces; one && result; one = one->ifa_next) {
+        if (!one->ifa_addr || one->ifa_addr->sa_family != AF_INET || reinterpret_cast<const sockaddr_in*>(one->ifa_addr)->sin_addr.s_addr != interfaceIP)
+            continue;
+        const std::string name(one->ifa_name, strcspn(one->ifa_name, ":"));  // a further address of an interface has a name like eth0:1
+        result = setsockopt(fd, SOL_SOCKET, SO_BINDTODEVICE, name.c_str(), socklen_t(name.size()));
+    }
+    freeifaddrs(interfaces);
+    return result;
+}
+
+// The emulator doesn't know this option. But the system sends the multicasts of a socket that is bound to an interface's address through that
+// interface anyway.
 int32_t SocketSendThrough(int32_t fd, uint32_t interfaceIP)
 {
     const in_addr address{interfaceIP};
-    return setsockopt(fd, IPPROTO_IP, IP_MULTICAST_IF, &address, sizeof address);
+    const int32_t result = setsockopt(fd, IPPROTO_IP, IP_MULTICAST_IF, &address, sizeof address);
+    if (!result || errno != ENOPROTOOPT)
+        return result;
+    SocketAddress own;
+    return !SocketGetAddress(fd, &own) && own.ip == interfaceIP ? 0 : UseOnly(fd, interfaceIP);
 }
 
 int32_t SocketGetAddress(int32_t fd, SocketAddress* own)

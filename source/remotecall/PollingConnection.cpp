@@ -90,6 +90,7 @@ void PollingConnection::NoteActivity()
     // Reads the clock once for each turn, since the parts of a message mostly arrive together.
     if (std::exchange(m_activeTurn, turn) != turn)
         m_lastActivity = MilliSecs();
+    m_isDoubted = false;
     if (EndPings(kNoErr))
         (void)RestartDelay(pingDelay);
 }

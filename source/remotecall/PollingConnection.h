@@ -24,6 +24,10 @@ public:
     int32_t pingTimeout;  // time for the answer
     uint32_t SilentFor() const;
     bool IsUnresponsive() const { return m_pingState == kUnanswered; }
+    // Call if the peer hasn't answered a request in time that every engine answers at once. Only requests that need this very connection
+    // still use it, until the peer sends something again: a router may have forgotten the connection, and let new ones through.
+    void Doubt() { m_isDoubted = true; }
+    bool IsDoubted() const { return m_isDoubted || IsUnresponsive(); }
 
     MgErr StartPingTimers();
     void StopPingTimers();
@@ -52,5 +56,5 @@ private:
     uint32_t m_lastActivity, m_activeTurn = 0;  // m_activeTurn: the main loop's turn then
     OccurWait m_delayTimer = {}, m_timeoutTimer = {};
     std::vector<std::unique_ptr<CheckConnAsyncRef>> m_waiters;  // the newest is last
-    bool m_waitersAreKept = false;
+    bool m_waitersAreKept = false, m_isDoubted = false;
 };

@@ -562,6 +562,52 @@ TEST_F(ConnectionTest, MulticastEndpointsDoWhatTheyWereOpenedFor)
     }
 }
 
+// A program may choose the network by its address, and send, listen or do both. Plain sockets play the others there.
+TEST_F(ConnectionTest, MulticastsGoThroughTheChosenNetwork)
+{
+    const uint32_t group = 0xEF010101, network = 0x7F000001;
+    const uint16_t ttl = 1;
+    const JQSocket listener(SocketOpen(true)), speaker(SocketOpen(true));
+    SocketAddress toListener;
+    ASSERT_EQ(SocketBind(listener.GetFd(), {}) | SocketJoinGroup(listener.GetFd(), group, network), 0);
+    ASSERT_EQ(SocketGetAddress(listener.GetFd(), &toListener) | SocketBind(speaker.GetFd(), {network, 0}), 0);
+    const struct {
+        const char* name;
+        const uint32_t* group;
+        const uint16_t* ttl;
+    } cases[] = {{"sends", nullptr, &ttl}, {"listens", &group, nullptr}, {"does both", &group, &ttl}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const JQSocket sharesPort(SocketOpen(true));  // has a free port, and keeps it free of other programs
+        SocketAddress toConn;
+        ASSERT_EQ(SocketSetOption(sharesPort.GetFd(), SocketOption::kReuseAddress, 1) | SocketBind(sharesPort.GetFd(), {}), 0);
+        ASSERT_EQ(SocketGetAddress(sharesPort.GetFd(), &toConn), 0);
+        const NCAddr local = Local(toConn.port);
+        uint32_t conn = 0;
+        ASSERT_EQ(NCMulticastConnect(&local, c.group, c.ttl, &conn, false), kNoErr);
+        if (c.ttl) {
+            const NCAddr to{kIPAddr, {{0, group, toListener.port, 0}}};
+            EXPECT_EQ(NCWriteTo(conn, "hello", 5, 0, nullptr, 0, &to), kNoErr);
+            std::vector<SocketWait> heard{{listener.GetFd(), true, false}};
+            EXPECT_EQ(SocketsWait(heard, 10'000), 1);
+            char text[8];
+            SocketAddress from;
+            EXPECT_EQ(SocketReceive(listener.GetFd(), text, sizeof text, &from), 5);
+            EXPECT_EQ(from.port, toConn.port);
+        }
+        if (c.group) {
+            toConn.ip = group;
+            char text[8];
+            int32_t count = sizeof text;
+            NCAddr from;
+            EXPECT_EQ(NCReadFrom(conn, text, &count, 10'000, Note, 0, &from), kInProgressErr);
+            EXPECT_EQ(SocketSend(speaker.GetFd(), "hello", 5, &toConn), 5);
+            EXPECT_EQ(Next().count, 5);
+        }
+        NCClose(conn);
+    }
+}
+
 // Always has more data that the system doesn't know of, like a socket that decrypts.
 class Fountain final : public JQSocket {
 public:

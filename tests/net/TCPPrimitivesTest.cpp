@@ -2,6 +2,7 @@
 #include "core/memory/MemoryManager.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/ExecQ.h"
+#include "net/Errands.h"
 #include "net/NConn.h"
 #include "net/TCPPrimitives.h"
 #include "support/ClumpSpace.h"
@@ -62,9 +63,20 @@ protected:
     }
     static void WaitUntilWoken(const QElement* clump)
     {
-        while (!__atomic_load_n(&clump->queuedLevel, __ATOMIC_ACQUIRE))
+        while (!IsWoken(clump))
             ThSleep(1);
     }
+
+    // Ends the clump's wait as a reset does.
+    void StopWait(const QElement* clump)
+    {
+        const ThMutexHolder holder(m_space.header.entry.rights);
+        const Temporarily isCalling(&tCallsElementCleanups, true);
+        const ElementCleanup cleanup = m_space.header.elementCleanups ? m_space.header.elementCleanups[clump->index - 1] : ElementCleanup();
+        if (cleanup.proc)
+            cleanup.proc(cleanup.argument);
+    }
+    static bool IsWoken(const QElement* clump) { return __atomic_load_n(&clump->queuedLevel, __ATOMIC_ACQUIRE); }
 
     MgErr Listen()
     {
@@ -159,12 +171,8 @@ TEST_F(PrimitivesTest, StoppedProgramsDontWaitForTheirConnections)
         uint32_t conn = 0;
         std::atomic<bool> isOpen = false;  // at once, without a wait
         EngineThread reset([&] {
-            for (ElementCleanup cleanup; !isOpen && !__atomic_load_n(&clump->queuedLevel, __ATOMIC_ACQUIRE);) {
-                const ThMutexHolder holder(m_space.header.entry.rights);
-                const Temporarily isCalling(&tCallsElementCleanups, true);
-                if (m_space.header.elementCleanups && (cleanup = m_space.header.elementCleanups[clump->index - 1]).proc)
-                    cleanup.proc(cleanup.argument);
-            }
+            while (!isOpen && !IsWoken(clump))
+                StopWait(clump);
             conn = kOthers;
         });
         isOpen = TCPOpenConCover(&record, -1, nullptr, m_port, &conn, host.handle) != kInProgressErr;
@@ -219,6 +227,85 @@ TEST_F(PrimitivesTest, ProgramsSendDatagrams)
     EXPECT_EQ(UDPReadCover(&read, b, -1, 0), kArgErr);
     const Text noName;
     EXPECT_EQ(UDPWriteCoverWithLookup(&write, 0, hello.handle, a, 0x7F000001, noName.handle), kArgErr);
+}
+
+// All threads that ask name servers are blocked, as if no server answered.
+class SilentNameServers : public PrimitivesTest {
+protected:
+    SilentNameServers()
+    {
+        constexpr int32_t kAll = 64;
+        for (int32_t i = 0; i < kAll; i++)
+            SendOnErrand([this] { m_answer.wait(false); }, nullptr);
+    }
+    ~SilentNameServers()
+    {
+        Answer();
+        EXPECT_TRUE(AwaitErrands(ErrandFor::kPrograms, 60'000));
+    }
+    void Answer()
+    {
+        m_answer = true;
+        m_answer.notify_all();
+    }
+
+private:
+    std::atomic<bool> m_answer = false;
+};
+
+TEST_F(SilentNameServers, AreWaitedForNoLongerThanAProgramWants)
+{
+    ASSERT_EQ(Listen(), kNoErr);
+    const Text host("localhost"), service("pumps");
+    uint32_t conn = 0;
+    const auto open = [&](int32_t limit) {
+        WaitRecord record{};
+        return Do(&record, [&] { return TCPOpenConCover(&record, limit, nullptr, m_port, &conn, host.handle); });
+    };
+    const auto openService = [&](int32_t limit) {
+        TCPLookupRecord record{};
+        return Do(&record.wait, [&] { return TCPOpenConCoverWithLookup(&record, limit, nullptr, service.handle, &conn, host.handle); });
+    };
+    EXPECT_EQ(open(50), kNetTimeoutErr);
+    EXPECT_EQ(openService(50), kNetTimeoutErr);
+    QElement& running = *GetCurrentECTX()->running;
+    running.isBeingStopped = true;
+    EXPECT_EQ(open(-1), kStoppedErr);
+    EXPECT_EQ(openService(-1), kStoppedErr);
+    running.isBeingStopped = false;
+    Answer();
+    EXPECT_EQ(open(-1), kNoErr);
+}
+
+TEST_F(SilentNameServers, DelayOnlyTheProgramThatWantsTheNameOfItsClient)
+{
+    ASSERT_EQ(Listen(), kNoErr);
+    uint8_t name[256];
+    ASSERT_EQ(NCIPToStr2(0x7F000001, name, false), kNoErr);
+    for (const bool isStopped : {true, false})
+        for (const bool isClientFirst : {true, false}) {
+            SCOPED_TRACE(testing::Message() << isStopped << isClientFirst);
+            TCPWaitRecord wait{};
+            uint32_t client = 0;
+            Text peer;
+            wait.address = &peer.handle;
+            wait.listener = m_listener;
+            wait.wantsName = true;
+            QElement* const waiting = wait.wait.clump = NewClump();
+            ASSERT_EQ(isClientFirst ? Open(&client) : kNoErr, kNoErr);
+            ASSERT_EQ(TCPWaitListenCover(&wait), kInProgressErr);
+            ASSERT_EQ(isClientFirst ? kNoErr : Open(&client), kNoErr);
+            if (!isStopped)
+                Answer();
+            for (; !IsWoken(waiting); ThSleep(1))
+                if (isStopped)
+                    StopWait(waiting);
+            EXPECT_EQ(wait.wait.err, isStopped ? kStoppedErr : kNoErr);
+            EXPECT_EQ(peer.Get(), isStopped ? "" : std::string(name + 1, name + 1 + name[0]));
+            CallCleanupProcsNow(m_unit.dataSpace);  // as at the end of the program
+            EXPECT_FALSE(NCIsValidConnection(wait.wait.conn));
+            ASSERT_EQ(Listen(), kNoErr);
+        }
 }
 
 }  // namespace

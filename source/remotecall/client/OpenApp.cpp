@@ -20,13 +20,21 @@ public:
         const uint32_t cookie = GetCookie();
         if (!cookie)  // without a cookie neither the answer nor the timer would find the request
             return kMemErr;
-        if (const MgErr err = OccurWaitCreate(&m_timer, ProxyApp::TimeIsUp, reinterpret_cast<void*>(cookie)))
+        if (const MgErr err = OccurWaitCreate(&m_timer, IsUnanswered, reinterpret_cast<void*>(cookie)))
             return err;
         const MgErr err = OccurWaitStart(&m_timer, timeoutMs);
         return err ? err : connection.SendSimpleMessage(kTSPingSend, cookie);
     }
 
 private:
+    static void IsUnanswered(void* cookie)
+    {
+        const AsyncRef* const request = FindByCookie(uint32_t(reinterpret_cast<uintptr_t>(cookie)));
+        if (const auto connection = request ? static_cast<ProxyApp*>(request->apro)->Connection() : nullptr)
+            connection->Doubt();
+        ProxyApp::TimeIsUp(cookie);
+    }
+
     OccurWait m_timer = {};
 };
 
@@ -41,7 +49,7 @@ static ProxyApp* FindConnected(const JQContext* context, const NCAddr& peer)
         if (!app || app->IsThisApp() || app->GetContext() != context)
             continue;
         auto* const proxy = static_cast<ProxyApp*>(app);
-        if (NCAddrEqual(&proxy->Peer(), &peer) && proxy->Connection())
+        if (const auto connection = proxy->Connection(); connection && !connection->IsDoubted() && NCAddrEqual(&proxy->Peer(), &peer))
             return proxy;
     }
     return nullptr;

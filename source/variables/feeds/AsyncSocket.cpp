@@ -241,11 +241,13 @@ void CFqJqAsyncSocketImp::EndDemonstration()
 
 // -- Data
 
+// A peer may send and disconnect at once. Then an error comes with the last bytes, and the next wait for data reports it again.
 static void HasReadProc(NCEvt* event, uint32_t connection)
 {
+    const int32_t count = event->transfer.actCount;
     if (const SocketUse socket(event->refcon); socket)
-        socket->HasRead(connection, event->err ? 0 : event->transfer.actCount);
-    PostNews(event->refcon, connection, CFqJqAsyncSocketImp::kDataNews, event->err);
+        socket->HasRead(connection, count);
+    PostNews(event->refcon, connection, CFqJqAsyncSocketImp::kDataNews, count ? kNoErr : event->err);
 }
 
 void CFqJqAsyncSocketImp::HasRead(uint32_t conn, int32_t count)
@@ -273,7 +275,9 @@ void CFqJqAsyncSocketImp::StartWaitForData(uint32_t connOrNone)
         if (err == kInProgressErr)
             return;
         m_waitsForData = false;
-        m_held = err ? 0 : count;
+        m_held = count;
+        if (count)
+            err = kNoErr;
     }
     PostNews(m_cookie, connOrNone, err && err != kConnClosedErr ? kBrokenNews : kDataNews, err);
 }

@@ -86,7 +86,7 @@ protected:
     const TimeLimit m_limit;
 
 private:
-    static constexpr int32_t kAll = 8;
+    static constexpr int32_t kAll = 64;
     std::atomic<bool> m_answers = false;
     int32_t m_done = 0;
 };

@@ -802,4 +802,34 @@ TEST_F(RemoteApps, AreToldWhatIsGivenBackWhileTheyAreSilent)
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);
 }
 
+// A router that restarts forgets the connections of idle programs, and lets new ones through.
+TEST_F(RemoteApps, AreConnectedAnewIfTheConnectionIsSilent)
+{
+    for (const bool isKnown : {false, true}) {
+        SCOPED_TRACE(isKnown);
+        PlayedEngine peer([](const PlayedEngine::Message& asked) -> PlayedEngine::Messages {
+            const bool answers = asked.client && asked.header.msg == kTSPingSend;
+            return answers ? PlayedEngine::Messages{PlayedEngine::Answer(asked, kTSPingReturn)} : PlayedEngine::Messages{};
+        }, gJQEditorVersion, 2);
+        const uint32_t idle = Open(peer.Port());
+        if (isKnown) {
+            const auto connection = Proxy(idle)->Connection();
+            ASSERT_EQ(connection->SendPing(), kNoErr);
+            AdvanceClock(uint32_t(connection->pingTimeout) + 1);
+            RunUntil([&] { return connection->IsUnresponsive(); });
+        } else {
+            Answer<GetAppAsyncRef> first;
+            EXPECT_EQ(Start(&first, peer.Port(), 50), kInProgressErr);
+            RunUntil([&] { return first.hasCome; });
+            EXPECT_EQ(first.err, kUnresponsiveErr);
+        }
+        Answer<GetAppAsyncRef> next;
+        EXPECT_EQ(Start(&next, peer.Port(), 10'000), kInProgressErr);
+        RunUntil([&] { return next.hasCome; });
+        EXPECT_EQ(next.err, kNoErr);
+        EXPECT_EQ(JQAppRefRelease(idle), kNoErr);
+        EXPECT_EQ(next.err ? kNoErr : JQAppRefRelease(next.ref), kNoErr);
+    }
+}
+
 }  // namespace

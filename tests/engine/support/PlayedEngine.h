@@ -2,6 +2,7 @@
 #pragma once
 #include "net/JQSocket.h"
 #include "remotecall/Messages.h"
+#include <atomic>
 #include <functional>
 #include <gtest/gtest.h>
 #include <string>
@@ -13,21 +14,30 @@ public:
     struct Message {
         TSMessageHeader header;
         std::string body;
+        int32_t client = 0;  // the number of the connection by which it came
     };
     using Messages = std::vector<Message>;
     // Returns the answers to a message other than a greeting. The units of this engine have the number 0x77.
     using Behaviour = std::function<Messages(const Message& asked)>;
     static constexpr uint32_t kUnit = 0x77;
 
-    // Serves the first client, until the client says goodbye or disconnects.
-    explicit PlayedEngine(Behaviour behaviour, uint32_t version = gJQEditorVersion) : m_behaviour(std::move(behaviour)), m_version(version)
+    // Serves the first clients, each until it says goodbye or disconnects.
+    explicit PlayedEngine(Behaviour behaviour, uint32_t version = gJQEditorVersion, int32_t clients = 1)
+        : m_behaviour(std::move(behaviour)), m_version(version)
     {
         SocketAddress address{0x7F000001, 0};
         EXPECT_EQ(SocketBind(m_listener.GetFd(), address) | SocketListen(m_listener.GetFd(), 1) | SocketGetAddress(m_listener.GetFd(), &address), 0);
         m_port = address.port;
-        m_thread = std::thread([this] { Serve(); });
+        for (int32_t i = 0; i < clients; i++)
+            m_threads.emplace_back([=, this] { Serve(); });
     }
-    ~PlayedEngine() { m_thread.join(); }
+    ~PlayedEngine()
+    {
+        if (m_threads.size() > 1)
+            (void)SocketStopListening(m_listener.GetFd());  // not all clients may have come
+        for (std::thread& thread : m_threads)
+            thread.join();
+    }
 
     uint16_t Port() const { return m_port; }
 
@@ -47,6 +57,7 @@ private:
         SocketAddress peer;
         JQSocket client(SocketAccept(m_listener.GetFd(), &peer));
         Message asked;
+        asked.client = m_clients++;
         while (Hear(client, &asked) && asked.header.msg != kTSClientBye)
             if (asked.header.msg == kTSClientSaysHeaveno)
                 Say(client, {{kNoErr, kTSServerSaysHeaveno, m_version, 0}, ""});
@@ -86,5 +97,6 @@ private:
     const uint32_t m_version;
     const JQSocket m_listener{SocketOpen(false)};
     uint16_t m_port = 0;
-    std::thread m_thread;
+    std::atomic<int32_t> m_clients = 0;
+    std::vector<std::thread> m_threads;
 };

@@ -3,6 +3,7 @@
 #include "core/signals/Occurrence.h"
 #include "core/times/Clock.h"
 #include "engine/support/RunningEngine.h"
+#include "net/JQSocket.h"
 #include "net/NetErrors.h"
 #include "platform/Clock.h"
 #include "platform/Modules.h"
@@ -13,12 +14,15 @@
 #include "support/TimeLimit.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/texts/TDString.h"
+#include "variables/feeds/AsyncSocket.h"
 #include "variables/feeds/DiagramFL.h"
 #include "variables/feeds/FeedRoutines.h"
 #include <algorithm>
 #include <atomic>
 #include <deque>
 #include <map>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 #include <thread>
 
 namespace {
@@ -981,6 +985,66 @@ TEST_F(Rally, EndsWhenThePeerVanishesOrSaysNothing)
         End();
         peer.FallSilent(false);
     }
+}
+
+// Plays an outside module that reads from a server. Reading begins when OnConnected returns.
+struct Reader final : IFQAsyncSocketCallback {
+    int32_t QueryInterface(const _GUID&, void**) override { return kFailedResult; }
+    uint32_t AddRef() override { return 2; }
+    uint32_t Release() override { return 1; }
+    int32_t OnConnected(int32_t) override
+    {
+        isConnected = true;
+        while (!mayRead)
+            ThSleep(1);
+        return 0;
+    }
+    int32_t Reserved4() override { return 0; }
+    int32_t OnDataAvailable(int32_t result) override
+    {
+        char bytes[3];
+        for (int32_t count = 1; !socket->Read(bytes, sizeof bytes, &count) && count > 0;)
+            text.append(bytes, size_t(count));
+        return result;
+    }
+    int32_t OnWriteFinished(int32_t) override { return 0; }
+    int32_t OnClosed(int32_t) override { return isClosed = true, 0; }
+
+    IFQAsyncSocket* const socket = CFqJqAsyncSocketImp::New();
+    std::string text;  // valid once isClosed is true
+    std::atomic<bool> isConnected = false, mayRead = false, isClosed = false;
+};
+
+TEST_F(DataFeedsRun, GetsTheLastBytesOfAServerThatClosesAtOnce)
+{
+    ASSERT_EQ(InitAsyncSockets(), kNoErr);
+    for (const bool waitsForThem : {false, true}) {
+        const JQSocket listener(SocketOpen(false));
+        SocketAddress address{0x7F000001, 0};
+        ASSERT_EQ(SocketBind(listener.GetFd(), address) | SocketListen(listener.GetFd(), 1) | SocketGetAddress(listener.GetFd(), &address), 0);
+        Reader reader;
+        const std::string text = "127.0.0.1:" + std::to_string(address.port);
+        const CFQCStr place(text.c_str()), none("");
+        std::thread server([&] {
+            {
+                const JQSocket client(SocketAccept(listener.GetFd(), &address));
+                reader.mayRead = waitsForThem;
+                while (!reader.isConnected)
+                    ThSleep(1);
+                ThSleep(waitsForThem ? 50 : 0);
+                constexpr int kOn = 1;  // the bytes go with the connection's end, in one packet
+                EXPECT_EQ(setsockopt(client.GetFd(), IPPROTO_TCP, TCP_CORK, &kOn, sizeof kOn), 0);
+                EXPECT_EQ(SocketSend(client.GetFd(), "last", 4), 4);
+            }
+            reader.mayRead = true;
+        });
+        (void)reader.socket->Connect(&reader, &place, &none, 10'000);
+        RunUntil([&] { return reader.isClosed.load(); });
+        server.join();
+        EXPECT_EQ(reader.text, "last");
+        EXPECT_EQ(reader.socket->Release(), 0u);
+    }
+    UninitAsyncSockets();
 }
 
 }  // namespace
