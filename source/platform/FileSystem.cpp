@@ -323,7 +323,8 @@ int32_t SetRootFolder(const std::string& hostFolder)
     for (const char* folder : {"c", "c/tmp", "c/fq-rt", "c/fq-rt/system"})
         if (mkdirat(root, folder, 0777) != 0 && errno != EEXIST)
             return FailWith(errno);
-    if (symlinkat("c/tmp", root, "tmp") != 0 && errno != EEXIST)
+    const bool isLinked = !IsFileStepRefused(FileStep::kMakeLink) && symlinkat("c/tmp", root, "tmp") == 0;
+    if (!isLinked && errno != EEXIST && mkdirat(root, "tmp", 0777) != 0)  // some disks have no links
         return FailWith(errno);
     gStartFolder = Descriptor(openat(root, kStartVolume + 1, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     gRoot = std::move(root);
@@ -502,6 +503,21 @@ static bool SameEntry(const Place& one, const Place& other)
            a.st_ino == b.st_ino && a.st_dev == b.st_dev;
 }
 
+// Fails with EEXIST if the new name is taken.
+static int RenameIfFree(const Place& from, const Place& to)
+{
+    const auto rename = [&](uint32_t flags) { return renameat2(from.folder, from.name.c_str(), to.folder, to.name.c_str(), flags); };
+    const int result = IsFileStepRefused(FileStep::kRenameIfFree) ? -1 : rename(RENAME_NOREPLACE);
+    if (!result || errno != EINVAL)
+        return result;
+    // Network disks and sticks with NTFS don't know that flag.
+    struct stat other;
+    if (fstatat(to.folder, to.name.c_str(), &other, AT_SYMLINK_NOFOLLOW) != 0)
+        return errno == ENOENT ? rename(0) : -1;
+    errno = EEXIST;
+    return -1;
+}
+
 static int32_t Rename(const char* path, const char* newPath, bool mayReplace)
 {
     Place from, to;
@@ -521,7 +537,7 @@ static int32_t Rename(const char* path, const char* newPath, bool mayReplace)
     if (mayReplace && to.exists && S_ISREG(to.status.st_mode))
         (void)fchmodat(from.folder, from.name.c_str(), to.status.st_mode & target::kModePermissions, 0);
     const FolderChange left(from.folder), joined(to.folder, left);
-    const int32_t result = Checked(renameat2(from.folder, from.name.c_str(), to.folder, to.name.c_str(), mayReplace ? 0 : RENAME_NOREPLACE));
+    const int32_t result = Checked(mayReplace ? renameat(from.folder, from.name.c_str(), to.folder, to.name.c_str()) : RenameIfFree(from, to));
     if (!result) {
         left.Removed(from.name);
         if (!to.exists || isOnlyCase)

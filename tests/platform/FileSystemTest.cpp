@@ -1,6 +1,8 @@
 #include "platform/FileBytes.h"
 #include "platform/FileSystem.h"
 #include "platform/TestTasks.h"
+#include "support/FailingFiles.h"
+#include "support/TempRoot.h"
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -185,6 +187,32 @@ TEST(FileSystem, RenameRefusesWhatExistsAndReplaceTakesItsPlace)
     EXPECT_EQ(ErrorOf(target::rename("/c/Two", "/c/Two")), kExists);
     ASSERT_EQ(target::rename("/c/Two", "/c/tmp/three"), 0);
     EXPECT_EQ(Read("/c/tmp/three"), "1");
+}
+
+// Network disks and sticks with NTFS can't rename with the flag "only if the name is free".
+TEST(FileSystem, RenamesOnDisksThatDontCheckNames)
+{
+    Write("/c/new", "new");
+    Write("/c/old", "old");
+    ASSERT_EQ(target::mkdir("/c/folder"), 0);
+    const std::tuple<const char*, const char*, int32_t> cases[] = {
+        {"/c/new", "/c/OLD", kExists}, {"/c/folder", "/c/folder/inside", kInvalid}, {"/c/new", "/c/free", 0}};
+    for (const auto& [name, newName, error] : cases) {
+        FileFaults::FailNext(FileStep::kRenameIfFree, EINVAL);
+        EXPECT_EQ(ErrorOf(target::rename(name, newName)), error) << newName;
+    }
+    FileFaults::Stop();
+    EXPECT_EQ(Read("/c/free") + Read("/c/old"), "newold");
+}
+
+TEST(FileSystem, StartsOnDisksWithoutLinks)
+{
+    FileFaults::FailNext(FileStep::kMakeLink, EPERM);
+    const TempRoot root;
+    FileFaults::Stop();
+    Write("/tmp/log.txt", "log");
+    EXPECT_EQ(Read("/tmp/LOG.txt"), "log");
+    EXPECT_EQ(SetRootFolder(root.HostPath()), 0);  // the next start
 }
 
 TEST(FileSystem, BytesAndStatusAgree)
