@@ -1,4 +1,5 @@
 #include "platform/FolderNames.h"
+#include "platform/Kernel.h"
 #include <algorithm>
 #include <cctype>
 #include <cerrno>
@@ -11,15 +12,25 @@
 
 namespace {
 
+// Some disks have dates in whole seconds. So another program can change a folder just after the engine has read or changed it, and the
+// date remains the same. Therefore the names are read again when that second is over.
 struct KnownFolder {
     dev_t disk;
     ino_t id;
     timespec changed;
+    uint64_t unsureSince;  // time of the reading, or of the engine's first change after it; 0 if a later change would have another date
+    bool hasOwnChanges;    // by the engine, since the names were read
     std::unordered_multiset<uint32_t> names;  // hashes of the names. Names with an equal hash are looked up on the disk.
 
-    bool IsCurrent(const struct stat& status) const
+    bool HasDateOf(const struct stat& status) const
     {
         return changed.tv_sec == status.st_mtim.tv_sec && changed.tv_nsec == status.st_mtim.tv_nsec;
+    }
+    bool IsCurrent(const struct stat& status) const
+    {
+        constexpr uint64_t kSecond = 1'100'000'000;   // a bit longer, because dates come from a clock that is some milliseconds late
+        constexpr uint64_t kForEachName = 500'000;    // reading a large folder takes long, so that is done less often
+        return HasDateOf(status) && (!unsureSince || TargetTime() - unsureSince <= kSecond + kForEachName * names.size());
     }
 };
 
@@ -78,7 +89,8 @@ bool MayHoldName(int folderDescriptor, const std::string& name)
     const std::lock_guard lock(gFoldersLock);
     KnownFolder* known = Find(status);
     if (!known || !known->IsCurrent(status)) {
-        KnownFolder fresh{status.st_dev, status.st_ino, status.st_mtim, {}};
+        const bool hasOldDate = known && known->HasDateOf(status) && !known->hasOwnChanges;
+        KnownFolder fresh{status.st_dev, status.st_ino, status.st_mtim, hasOldDate ? 0 : TargetTime(), false, {}};
         if (!ReadNames(folderDescriptor, &fresh.names))
             return true;
         std::vector<KnownFolder>& folders = Folders();
@@ -116,6 +128,9 @@ void FolderChange::Note(const std::string& name, bool isNew) const
         else if (const auto found = known->names.find(number); found != known->names.end())
             known->names.erase(found);
         known->changed = status.st_mtim;
+        known->hasOwnChanges = true;
+        if (!known->unsureSince)
+            known->unsureSince = TargetTime();
     } catch (const std::bad_alloc&) {
         Folders().erase(Folders().begin());  // the folder will be read again
     }

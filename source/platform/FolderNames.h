@@ -1,5 +1,6 @@
 // Remembers the names in folders where files were created lately, ignoring case. So the engine needn't list a
-// folder just to find out that a new name isn't taken. If other programs change the folder, its date shows it.
+// folder just to find out that a new name isn't taken. If other programs change the folder, its date shows it. A
+// change that leaves the date as it is, is noticed a second later, or some seconds later in a large folder.
 #pragma once
 #include "platform/WordLocks.h"
 #include <cstdint>

@@ -1,3 +1,4 @@
+#include "platform/Clock.h"
 #include "platform/FileBytes.h"
 #include "platform/FileSystem.h"
 #include "platform/TestTasks.h"
@@ -335,6 +336,23 @@ TEST(FileSystem, KnowsTheNamesThatSeveralTasksMakeInOneFolder)
             missing += target::stat((path + "FILE" + std::to_string(file)).c_str(), &status) != 0;
     }
     EXPECT_EQ(missing, 0);
+}
+
+// Some disks have dates in whole seconds: the folder's date doesn't show what another program makes there in the same second.
+TEST(FileSystem, FindsWhatOthersMakeInTheSameSecond)
+{
+    for (const std::string folder : {"/c/read", "/c/changed"}) {
+        ASSERT_EQ(target::mkdir(folder.c_str()), 0);
+        EXPECT_EQ(Read((folder + "/order.txt").c_str()), "(none)");
+        if (folder == "/c/changed")
+            Write((folder + "/log.txt").c_str(), "");
+        const fs::path onHost = RootFolder() + folder;
+        const fs::file_time_type date = fs::last_write_time(onHost);
+        std::ofstream(onHost / "ORDER.TXT") << "5";
+        fs::last_write_time(onHost, date);
+        AdvanceClock(2000);
+        EXPECT_EQ(Read((folder + "/order.txt").c_str()), "5") << folder;
+    }
 }
 
 // The engine remembers the names in a folder. They change by the engine's own calls, and once from outside.
