@@ -34,8 +34,13 @@ struct KnownFolder {
     }
 };
 
+// A disk on a network can keep the engine waiting for long. So changes and readings of folders wait only for those on the same disk, or
+// on one that happens to share its lock. The system numbers network disks consecutively, so these have different locks.
+constinit WordLock gDiskLocks[61];
+WordLock& LockOfDisk(const struct stat& folder) { return gDiskLocks[folder.st_dev % std::size(gDiskLocks)]; }
+
 constexpr size_t kMostFolders = 4;
-constinit WordLock gFoldersLock;
+constinit WordLock gFoldersLock;  // for the list. No disk is asked while it is held.
 std::vector<KnownFolder>& Folders()  // the most recently used folder comes first
 {
     static std::vector<KnownFolder>& folders = *new std::vector<KnownFolder>;  // never destroyed: files are written until the process ends
@@ -58,6 +63,14 @@ KnownFolder* Find(const struct stat& status)
         return nullptr;
     std::rotate(folders.begin(), found, found + 1);
     return &folders.front();
+}
+
+void Keep(KnownFolder&& folder)
+{
+    std::vector<KnownFolder>& folders = Folders();
+    std::erase_if(folders, [&](const KnownFolder& one) { return one.id == folder.id && one.disk == folder.disk; });
+    folders.resize(std::min(folders.size(), kMostFolders - 1));
+    folders.insert(folders.begin(), std::move(folder));
 }
 
 bool ReadNames(int folder, std::unordered_multiset<uint32_t>* names)
@@ -86,38 +99,48 @@ bool MayHoldName(int folderDescriptor, const std::string& name)
     struct stat status;
     if (fstat(folderDescriptor, &status) != 0)
         return true;
-    const std::lock_guard lock(gFoldersLock);
-    KnownFolder* known = Find(status);
-    if (!known || !known->IsCurrent(status)) {
-        const bool hasOldDate = known && known->HasDateOf(status) && !known->hasOwnChanges;
-        KnownFolder fresh{status.st_dev, status.st_ino, status.st_mtim, hasOldDate ? 0 : TargetTime(), false, {}};
-        if (!ReadNames(folderDescriptor, &fresh.names))
-            return true;
-        std::vector<KnownFolder>& folders = Folders();
-        if (!known) {
-            folders.resize(std::min(folders.size(), kMostFolders - 1));
-            known = &*folders.insert(folders.begin(), KnownFolder{});
-        }
-        *known = std::move(fresh);
-    }
-    return known->names.contains(NumberOf(name.c_str()));
+    const uint32_t number = NumberOf(name.c_str());
+    const std::lock_guard turn(LockOfDisk(status));
+    std::unique_lock lock(gFoldersLock);
+    const KnownFolder* const known = Find(status);
+    if (known && known->IsCurrent(status))
+        return known->names.contains(number);
+    const bool hasOldDate = known && known->HasDateOf(status) && !known->hasOwnChanges;
+    lock.unlock();
+    KnownFolder fresh{status.st_dev, status.st_ino, status.st_mtim, hasOldDate ? 0 : TargetTime(), false, {}};
+    if (!ReadNames(folderDescriptor, &fresh.names))
+        return true;
+    const bool mayHold = fresh.names.contains(number);
+    lock.lock();
+    Keep(std::move(fresh));
+    return mayHold;
+}
+
+static struct stat StatusOf(int folder)  // empty if the disk refuses
+{
+    struct stat status {};
+    (void)fstat(folder, &status);
+    return status;
 }
 
 static bool IsKnown(int folder)
 {
-    struct stat status;
-    const KnownFolder* const known = Folders().empty() || fstat(folder, &status) != 0 ? nullptr : Find(status);
+    const struct stat status = StatusOf(folder);
+    const std::lock_guard lock(gFoldersLock);
+    const KnownFolder* const known = Find(status);
     return known && known->IsCurrent(status);
 }
 
-FolderChange::FolderChange(int folderDescriptor) : m_turn(gFoldersLock), m_folder(folderDescriptor), m_isKnown(IsKnown(folderDescriptor)) {}
+FolderChange::FolderChange(int folderDescriptor)
+    : m_turn(LockOfDisk(StatusOf(folderDescriptor))), m_folder(folderDescriptor), m_isKnown(IsKnown(folderDescriptor)) {}
 FolderChange::FolderChange(int folderDescriptor, const FolderChange&) : m_folder(folderDescriptor), m_isKnown(IsKnown(folderDescriptor)) {}
 
 void FolderChange::Note(const std::string& name, bool isNew) const
 {
-    struct stat status;
-    if (!m_isKnown || fstat(m_folder, &status) != 0)
+    if (!m_isKnown)
         return;
+    const struct stat status = StatusOf(m_folder);
+    const std::lock_guard lock(gFoldersLock);
     KnownFolder* const known = Find(status);
     if (!known)
         return;

@@ -1,11 +1,14 @@
 #include "platform/Clock.h"
 #include "platform/FileBytes.h"
 #include "platform/FileSystem.h"
+#include "platform/FolderNames.h"
 #include "platform/TestTasks.h"
 #include "support/FailingFiles.h"
 #include "support/TempRoot.h"
 #include <filesystem>
 #include <fstream>
+#include <atomic>
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <set>
 
@@ -353,6 +356,29 @@ TEST(FileSystem, FindsWhatOthersMakeInTheSameSecond)
         AdvanceClock(2000);
         EXPECT_EQ(Read((folder + "/order.txt").c_str()), "5") << folder;
     }
+}
+
+// While a network disk doesn't answer, a change on it lasts. The system's own folders play the other disks. One of these may share the lock.
+TEST(FileSystem, ChangesFoldersWhileAnotherDiskIsSilent)
+{
+    std::atomic<int32_t> changed = 0;
+    std::vector<int32_t> tasks;
+    const int own = ::open(RootFolder().c_str(), O_PATH);
+    {
+        const FolderChange silent(own);
+        for (const char* disk : {"/proc", "/sys", "/dev/pts", "/dev/shm"})
+            tasks.push_back(Spawn([&changed, folder = ::open(disk, O_PATH)] {
+                (void)FolderChange(folder);
+                changed++;
+                ::close(folder);
+            }));
+        for (int32_t i = 0; i < 10000 && changed < 2; i++)
+            taskDelay(1);
+        EXPECT_GE(changed, 2);
+    }
+    ::close(own);
+    for (const int32_t task : tasks)
+        AwaitGone(task);
 }
 
 // The engine remembers the names in a folder. They change by the engine's own calls, and once from outside.
