@@ -445,8 +445,10 @@ int32_t target::statfs(const char* path, VolumeStatus* status)
     Place place;
     if (int error = FindExisting(path, &place))
         return FailWith(error);
+    // The folder around it can be on another disk.
+    const Descriptor itself(openat(place.folder, place.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
     struct statfs found;
-    if (fstatfs(place.folder, &found) != 0)
+    if (itself < 0 || fstatfs(itself, &found) != 0)
         return FailWith(errno);
     *status = {int32_t(found.f_bsize), found.f_blocks, found.f_bfree, found.f_bavail,
                {uint32_t(found.f_fsid.__val[0]), uint32_t(found.f_fsid.__val[1])}};

@@ -10,7 +10,9 @@
 #include <atomic>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <set>
+#include <sys/mount.h>
 
 namespace fs = std::filesystem;
 using namespace target;
@@ -242,6 +244,26 @@ TEST(FileSystem, BytesAndStatusAgree)
     ASSERT_EQ(target::statfs("/c/data", &volume), 0);
     EXPECT_GE(volume.blocks, volume.freeBlocks);
     EXPECT_GT(volume.blockSize, 0);
+}
+
+TEST(FileSystem, TellsTheRoomOfAMountedDisk)
+{
+    constexpr char kNoRight[] = "this user can't mount disks";
+    // No other process sees the disk, nor does a root folder that was opened before.
+    if (unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
+        GTEST_SKIP() << kNoRight;
+    const TempRoot root;
+    ASSERT_EQ(target::mkdir("/c/data"), 0);
+    const std::string disk = root.HostPath() / "c/data";
+    if (::mount("none", disk.c_str(), "tmpfs", 0, "size=3m") != 0)
+        GTEST_SKIP() << kNoRight;
+    Write("/c/data/file", "");
+    for (const char* path : {"/c/data", "/c/data/", "/c/data/file", "/c/data/../DATA"}) {
+        VolumeStatus volume{};
+        EXPECT_EQ(target::statfs(path, &volume), 0) << path;
+        EXPECT_EQ(volume.blocks * uint32_t(volume.blockSize), 3u << 20) << path;
+    }
+    EXPECT_EQ(umount2(disk.c_str(), MNT_DETACH), 0);
 }
 
 TEST(FileSystem, BytesLieAtTheirPlaces)
