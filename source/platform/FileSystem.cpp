@@ -505,6 +505,15 @@ static bool SameEntry(const Place& one, const Place& other)
            a.st_ino == b.st_ino && a.st_dev == b.st_dev;
 }
 
+// Gives a new file the old one's owner, group and mode. If that is refused, the file keeps its own.
+static void KeepRights(const Place& file, const struct stat& old)
+{
+    const auto give = [&](uid_t owner) { return fchownat(file.folder, file.name.c_str(), owner, old.st_gid, AT_SYMLINK_NOFOLLOW); };
+    if (give(old.st_uid) != 0)
+        (void)give(uid_t(-1));  // only root can give files to others, but each user to his groups
+    (void)fchmodat(file.folder, file.name.c_str(), old.st_mode & target::kModePermissions, 0);
+}
+
 // Fails with EEXIST if the new name is taken.
 static int RenameIfFree(const Place& from, const Place& to)
 {
@@ -535,9 +544,8 @@ static int32_t Rename(const char* path, const char* newPath, bool mayReplace)
         to.name.swap(to.asked);
         mayReplace = true;
     }
-    // gives the new file the old one's owner and mode; if that fails, it keeps its own
     if (mayReplace && to.exists && S_ISREG(to.status.st_mode))
-        (void)fchmodat(from.folder, from.name.c_str(), to.status.st_mode & target::kModePermissions, 0);
+        KeepRights(from, to.status);
     const FolderChange left(from.folder), joined(to.folder, left);
     const int32_t result = Checked(mayReplace ? renameat(from.folder, from.name.c_str(), to.folder, to.name.c_str()) : RenameIfFree(from, to));
     if (!result) {

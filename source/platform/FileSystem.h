@@ -86,7 +86,7 @@ int32_t rmdir(const char* path);
 int32_t unlink(const char* path);
 int32_t remove(const char* path);                        // removes a file or an empty folder
 int32_t rename(const char* path, const char* newPath);   // fails if the new path exists
-// Like rename, but replaces an existing file in one step, and keeps that file's permissions.
+// Like rename, but replaces an existing file in one step, and keeps that file's owner, group and permissions.
 int32_t replace(const char* path, const char* newPath);
 constexpr int32_t kOtherDisk = 0x8012;                   // errnoGet() after rename or replace to another disk; copy the file instead
 bool isLink(const char* path);

@@ -13,6 +13,8 @@
 #include <sched.h>
 #include <set>
 #include <sys/mount.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 using namespace target;
@@ -219,6 +221,21 @@ TEST(FileSystem, StartsOnDisksWithoutLinks)
     Write("/tmp/log.txt", "log");
     EXPECT_EQ(Read("/tmp/LOG.txt"), "log");
     EXPECT_EQ(SetRootFolder(root.HostPath()), 0);  // the next start
+}
+
+TEST(FileSystem, ReplaceKeepsTheOldFilesOwnerAndGroup)
+{
+    Write("/c/old", "old");
+    Write("/c/new", "new");
+    const std::string path = RootFolder() + "/c/old";
+    if (::chown(path.c_str(), 1234, 5678) != 0)
+        GTEST_SKIP() << "only root can give files to others";
+    fs::permissions(path, fs::perms(0664));
+    ASSERT_EQ(target::replace("/c/new", "/c/old"), 0);
+    struct ::stat status;
+    ASSERT_EQ(::stat(path.c_str(), &status), 0);
+    EXPECT_EQ(std::tuple(status.st_uid, status.st_gid, status.st_mode & 0777), std::tuple(1234u, 5678u, 0664u));
+    EXPECT_EQ(Read("/c/old"), "new");
 }
 
 TEST(FileSystem, BytesAndStatusAgree)
