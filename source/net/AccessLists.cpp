@@ -7,7 +7,10 @@
 #include "files/manager/AutoFile.h"
 #include "files/paths/PathFunctions.h"
 #include "files/paths/UnixPath.h"
+#include "hyx/Exception.h"
+#include "hyx/Utf8.h"
 #include "net/NCAddr.h"
+#include "platform/TextConversion.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
 #include <cctype>
@@ -317,10 +320,26 @@ int32_t JQSTcpAccessAllowed(const char* addressText)
 
 // -- Units
 
+// Returns a text in UTF-8 as it is in Windows-1252, and any other as it is.
+static std::string InWindows1252(std::string_view text)
+try {
+    const auto wide = fq::hyx::ConvertUtf8ToWide(text.data(), text.size());
+    std::string converted(text);
+    int32_t isLacking = 0;
+    const int32_t length = WideCharToMultiByte(0, 0, wide.get(), -1, converted.data(), int32_t(text.size()) + 1, nullptr, &isLacking);
+    return std::string(isLacking ? text : std::string_view(converted).substr(0, size_t(length) - 1));
+} catch (const fq::hyx::exception::InvalidSequence&) {
+    return std::string(text);
+}
+
+// A unit is found by its name in either of these, and the settings can have either, too.
 static bool FitsPattern(std::string_view pattern, std::string_view text)
 {
-    const auto bytes = [](std::string_view view) { return reinterpret_cast<const uint8_t*>(view.data()); };
-    return FStrFitsPat(bytes(pattern), bytes(text), int32_t(pattern.size()), int32_t(text.size()));
+    const auto fits = [](std::string_view one, std::string_view other) {
+        const auto bytes = [](std::string_view view) { return reinterpret_cast<const uint8_t*>(view.data()); };
+        return FStrFitsPat(bytes(one), bytes(other), int32_t(one.size()), int32_t(other.size()));
+    };
+    return fits(pattern, text) || fits(InWindows1252(pattern), InWindows1252(text));
 }
 
 // Returns the pattern with the real path of its folder, which may be behind a link.

@@ -2,11 +2,13 @@
 #include "platform/FileFaults.h"
 #include "platform/FolderNames.h"
 #include "platform/Kernel.h"
+#include "platform/TextConversion.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <dirent.h>
 #include <fcntl.h>
+#include <functional>
 #include <new>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -73,14 +75,42 @@ static DIR* OpenFolder(int parent, const char* name)
     return entries;
 }
 
-static std::string NameWhateverItsCase(int folder, const std::string& name)
+static bool IsAscii(uint8_t byte) { return byte < 0x80; }
+
+// Programs have names in Windows-1252. Files that were copied from a PC have them in UTF-8.
+static std::string InUtf8(const std::string& name)
 {
-    DIR* entries = MayHoldName(folder, name) ? OpenFolder(folder, ".") : nullptr;
+    std::string text;
+    for (const char& byte : name) {
+        char16_t character = 0;
+        if (IsAscii(byte)) {
+            text += byte;
+            continue;
+        }
+        MultiByteToWideChar(0, 0, &byte, 1, &character, 1);
+        if (character < 0x800)
+            text += char(0xC0 | character >> 6);
+        else
+            text.append({char(0xE0 | character >> 12), char(0x80 | (character >> 6 & 0x3F))});
+        text += char(0x80 | (character & 0x3F));
+    }
+    return text;
+}
+
+// `error` tells why the exact name wasn't found. Some disks, such as those with NTFS, take only names in UTF-8.
+static std::string NameWhateverItsCase(int folder, const std::string& name, int error)
+{
+    const std::string utf8 = InUtf8(name);
+    struct stat status;
+    if (utf8 != name && fstatat(folder, utf8.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0)
+        return utf8;
+    std::string found = error == ENOENT ? name : utf8;
+    const bool mayExist = MayHoldName(folder, name) || (utf8 != name && MayHoldName(folder, utf8));
+    DIR* entries = mayExist ? OpenFolder(folder, ".") : nullptr;
     if (!entries)
-        return name;
-    std::string found = name;
+        return found;
     while (const dirent* entry = ::readdir(entries))
-        if (!strcasecmp(entry->d_name, name.c_str())) {
+        if (!strcasecmp(entry->d_name, name.c_str()) || !strcasecmp(entry->d_name, utf8.c_str())) {
             found = entry->d_name;
             break;
         }
@@ -98,6 +128,20 @@ struct Place {
     std::string asked;  // the last name as it is spelt in the path
     bool exists = false;
     struct stat status {};
+
+    bool IsInUtf8() const { return name.size() > asked.size(); }  // though the path isn't
+    // The last name with the letters of the path, but the capitals of the disk.
+    std::string Spelling() const
+    {
+        if (!IsInUtf8())
+            return name;
+        std::string spelling = asked, letters = name;
+        std::erase_if(letters, std::not_fn(IsAscii));
+        for (size_t next = 0; char& letter : spelling)
+            if (IsAscii(letter))
+                letter = letters[next++];
+        return spelling;
+    }
 };
 
 // Returns whether the place is the start volume. That can't be moved or deleted, since its folder is always
@@ -178,11 +222,11 @@ private:
             return 0;
         }
         if (!Look(place)) {
-            place->name = NameWhateverItsCase(Here(), place->name);
+            place->name = NameWhateverItsCase(Here(), place->name, errno);
             if (!Look(place))
                 return !isOnTheWay && errno == ENOENT ? 0 : errno;
         }
-        AddToSpelling(place->name);
+        AddToSpelling(place->Spelling());
         if (S_ISLNK(place->status.st_mode) && (isOnTheWay || m_lastLink == kFollowLastLink))
             return Follow(place);
         return isOnTheWay ? Enter(place) : 0;
@@ -539,9 +583,9 @@ static int32_t Rename(const char* path, const char* newPath, bool mayReplace)
         error = FindPlace(newPath, &to, kKeepLastLink);
     if (error)
         return FailWith(error);
-    const bool isOnlyCase = SameEntry(from, to) && to.asked != to.name;
+    const bool isOnlyCase = SameEntry(from, to) && to.asked != to.Spelling();
     if (isOnlyCase) {
-        to.name.swap(to.asked);
+        to.name = to.IsInUtf8() ? InUtf8(to.asked) : to.asked;
         mayReplace = true;
     }
     if (mayReplace && to.exists && S_ISREG(to.status.st_mode))

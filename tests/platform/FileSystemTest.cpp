@@ -149,6 +149,26 @@ TEST(FileSystem, FindsNamesWhateverTheirCase)
     EXPECT_EQ(Read("/c/data/Name.TXT"), "second");
 }
 
+// Programs have their names in Windows-1252, and files that were copied from a PC in UTF-8.
+TEST(FileSystem, FindsNamesInUtf8)
+{
+    const fs::path folder = RootFolder() + "/c/Pr\xC3\xBC" "fung";
+    fs::create_directory(folder);
+    for (const char* name : {"Gr\xC3\xB6\xC3\x9F" "e 5 \xE2\x82\xAC", "GR\xC3\xB6\xC3\x9F" "E 5 \xE2\x82\xAC", "Ma\xC3\x9F"})
+        std::ofstream(folder / name) << name;
+    EXPECT_EQ(Read("/c/Pr\xFC" "fung/Gr\xF6\xDF" "e 5 \x80"), "Gr\xC3\xB6\xC3\x9F" "e 5 \xE2\x82\xAC");
+    EXPECT_EQ(Read("/c/PR\xFC" "FUNG/GR\xF6\xDF" "E 5 \x80"), "GR\xC3\xB6\xC3\x9F" "E 5 \xE2\x82\xAC");
+    EXPECT_EQ(target::spelling("/c/PR\xFC" "fung/ma\xDF"), "/c/Pr\xFC" "fung/Ma\xDF");
+
+    // The file keeps its form when it is written or renamed. A file whose name is in the program's own form comes first.
+    Write("/c/pr\xFC" "fung/MA\xDF", "new");
+    EXPECT_EQ(ErrorOf(target::rename("/c/pr\xFC" "fung/Ma\xDF", "/c/pr\xFC" "fung/Ma\xDF")), kExists);
+    EXPECT_EQ(target::rename("/c/pr\xFC" "fung/Ma\xDF", "/c/pr\xFC" "fung/ma\xDF"), 0);
+    EXPECT_TRUE(fs::exists(folder / "ma\xC3\x9F"));
+    std::ofstream(folder / "ma\xDF") << "own";
+    EXPECT_EQ(Read("/c/pr\xFC" "fung/ma\xDF"), "own");
+}
+
 TEST(FileSystem, ErrorsHaveTheTargetsNumbers)
 {
     Write("/c/file", "text");
