@@ -30,17 +30,21 @@ MgErr ReadText(int32_t refnum, int32_t id, std::string* text)
     return CodeOf([&] { text->assign(reinterpret_cast<const char*>(stored->str), uint32_t(stored->cnt)); });
 }
 
+// Returns kResourceNotFoundErr also for an empty list.
 MgErr ReadTypeList(PackedContainer* library, OrNull<const JQContext*> context, uint32_t version, TMTypeList* types)
 {
     UHandle packed = nullptr;
     if (const MgErr err = RGet(library->Refnum(), kPackedLibraryData, kSharedTypes, &packed))
         return err;
+    if (!DSGetHandleSize(packed))
+        return kResourceNotFoundErr;
     AutoDSHandle<UHandle> plain;
     if (const MgErr err = ZUncompressDataChecked(packed, plain.Slot()))
         return err;
     JQDataOptions options(nullptr, context, version);
     options.renamed = library->Renamed();
-    return DSGetHandleSize(plain) > 0 ? UnFlattenTypeListHandle(options, plain, types, nullptr, false, nullptr) : kNoErr;
+    const MgErr err = DSGetHandleSize(plain) > 0 ? UnFlattenTypeListHandle(options, plain, types, nullptr, false, nullptr) : kNoErr;
+    return err || types->GetNumTypes() ? err : kResourceNotFoundErr;
 }
 
 MgErr OrNothing(MgErr err) { return err == kResourceNotFoundErr ? kNoErr : err; }

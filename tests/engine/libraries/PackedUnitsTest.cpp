@@ -72,6 +72,17 @@ TEST_F(PackedUnits, AreOpenedByTheirPath)
     EXPECT_EQ(Open("/c/Motors.jqlibp/torque.kq"), unit);
 }
 
+TEST_F(PackedUnits, HaveTheirOwnTypesIfTheSharedListIsEmpty)
+{
+    PackedFile library;
+    library.zip.Add("torque.kq", BytesOf("torque.kq"), ":torque.kq");
+    const std::string bytes = library.Image(PackedFile::Item("torque.kq", "KQ", "torque.kq"));
+    PackedFile::Put("/c/Motors.jqlibp", PackedFile::Changed(bytes, [](int32_t file) { PackedFile::AddResource(file, MakeQuadChar("DATA"), 0, ""); }));
+    Gexon* const unit = Open("/c/Motors.jqlibp/torque.kq");
+    ASSERT_TRUE(unit);
+    ExpectForce(unit, 7, 701);
+}
+
 // Viewers and debuggers read a member's file without its library.
 TEST_F(PackedUnits, BringTheSharedTypesToViewers)
 {
