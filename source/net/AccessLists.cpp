@@ -320,19 +320,27 @@ int32_t JQSTcpAccessAllowed(const char* addressText)
 
 // -- Units
 
-// Returns a text in UTF-8 as it is in Windows-1252, and any other as it is.
+// Returns the text with its characters in UTF-8 as they are in Windows-1252. All others remain as they are.
 static std::string InWindows1252(std::string_view text)
-try {
-    const auto wide = fq::hyx::ConvertUtf8ToWide(text.data(), text.size());
-    std::string converted(text);
-    int32_t isLacking = 0;
-    const int32_t length = WideCharToMultiByte(0, 0, wide.get(), -1, converted.data(), int32_t(text.size()) + 1, nullptr, &isLacking);
-    return std::string(isLacking ? text : std::string_view(converted).substr(0, size_t(length) - 1));
-} catch (const fq::hyx::exception::InvalidSequence&) {
-    return std::string(text);
+{
+    std::string converted;
+    while (!text.empty()) {
+        char16_t character = 0;
+        char byte = text[0];
+        size_t size = 1;
+        int32_t isLacking = 0;
+        try {
+            size = fq::hyx::DecodeUtf8(text.data(), text.data() + text.size(), &character);
+            WideCharToMultiByte(0, 0, &character, 1, &byte, 1, nullptr, &isLacking);
+        } catch (const fq::hyx::exception::InvalidSequence&) {
+        }
+        converted += isLacking ? text.substr(0, size) : std::string_view(&byte, 1);
+        text.remove_prefix(size);
+    }
+    return converted;
 }
 
-// A unit is found by its name in either of these, and the settings can have either, too.
+// Clients, files and settings can have a unit's name in UTF-8 or in Windows-1252.
 static bool FitsPattern(std::string_view pattern, std::string_view text)
 {
     const auto fits = [](std::string_view one, std::string_view other) {
