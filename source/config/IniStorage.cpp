@@ -79,11 +79,12 @@ IniStatus IniLoadFile(IniFile* ini, const char* path)
 // -- Saving
 
 // Replaces the file only if it is still the version that the object has read. Otherwise another program has changed it, and kExistsErr is
-// returned.
+// returned. The new file must be on the disk already: that takes long, and a change that another program makes after the
+// comparison is lost.
 static MgErr PutInPlace(const IniFile* ini, const std::string& path, FileReplacement* file)
 {
     const bool isKnown = ini->path == path && IniFileChanged(ini) == kIniOk;
-    return isKnown ? file->Finish() : file->FinishAsNew();
+    return isKnown ? file->FinishSynced() : file->FinishAsNew();
 }
 
 static IniStatus Save(IniFile* ini, std::string path)

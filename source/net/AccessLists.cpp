@@ -7,7 +7,10 @@
 #include "files/manager/AutoFile.h"
 #include "files/paths/PathFunctions.h"
 #include "files/paths/UnixPath.h"
+#include "hyx/Exception.h"
+#include "hyx/Utf8.h"
 #include "net/NCAddr.h"
+#include "platform/TextConversion.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
 #include <cctype>
@@ -317,10 +320,34 @@ int32_t JQSTcpAccessAllowed(const char* addressText)
 
 // -- Units
 
+// Returns the text with its characters in UTF-8 as they are in Windows-1252. All others remain as they are.
+static std::string InWindows1252(std::string_view text)
+{
+    std::string converted;
+    while (!text.empty()) {
+        char16_t character = 0;
+        char byte = text[0];
+        size_t size = 1;
+        int32_t isLacking = 0;
+        try {
+            size = fq::hyx::DecodeUtf8(text.data(), text.data() + text.size(), &character);
+            WideCharToMultiByte(0, 0, &character, 1, &byte, 1, nullptr, &isLacking);
+        } catch (const fq::hyx::exception::InvalidSequence&) {
+        }
+        converted += isLacking ? text.substr(0, size) : std::string_view(&byte, 1);
+        text.remove_prefix(size);
+    }
+    return converted;
+}
+
+// Clients, files and settings can have a unit's name in UTF-8 or in Windows-1252.
 static bool FitsPattern(std::string_view pattern, std::string_view text)
 {
-    const auto bytes = [](std::string_view view) { return reinterpret_cast<const uint8_t*>(view.data()); };
-    return FStrFitsPat(bytes(pattern), bytes(text), int32_t(pattern.size()), int32_t(text.size()));
+    const auto fits = [](std::string_view one, std::string_view other) {
+        const auto bytes = [](std::string_view view) { return reinterpret_cast<const uint8_t*>(view.data()); };
+        return FStrFitsPat(bytes(one), bytes(other), int32_t(one.size()), int32_t(other.size()));
+    };
+    return fits(pattern, text) || fits(InWindows1252(pattern), InWindows1252(text));
 }
 
 // Returns the pattern with the real path of its folder, which may be behind a link.

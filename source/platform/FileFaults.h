@@ -5,7 +5,7 @@
 #include <cerrno>
 #include <cstdint>
 
-enum class FileStep { kOpen, kClose, kRead, kWrite, kSync, kCut, kStatus, kList, kMakeFolder, kRemove, kRename, kTimes };
+enum class FileStep { kOpen, kClose, kRead, kWrite, kSync, kCut, kStatus, kList, kMakeFolder, kMakeLink, kRemove, kRename, kRenameIfFree, kTimes };
 
 // Returns 0, or the host's error with which the step fails. For reading and writing the function may lower *size;
 // for other steps size is null.

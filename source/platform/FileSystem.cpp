@@ -2,11 +2,13 @@
 #include "platform/FileFaults.h"
 #include "platform/FolderNames.h"
 #include "platform/Kernel.h"
+#include "platform/TextConversion.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <dirent.h>
 #include <fcntl.h>
+#include <functional>
 #include <new>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -73,14 +75,42 @@ static DIR* OpenFolder(int parent, const char* name)
     return entries;
 }
 
-static std::string NameWhateverItsCase(int folder, const std::string& name)
+static bool IsAscii(uint8_t byte) { return byte < 0x80; }
+
+// Programs have names in Windows-1252. Files that were copied from a PC have them in UTF-8.
+static std::string InUtf8(const std::string& name)
 {
-    DIR* entries = MayHoldName(folder, name) ? OpenFolder(folder, ".") : nullptr;
+    std::string text;
+    for (const char& byte : name) {
+        char16_t character = 0;
+        if (IsAscii(byte)) {
+            text += byte;
+            continue;
+        }
+        MultiByteToWideChar(0, 0, &byte, 1, &character, 1);
+        if (character < 0x800)
+            text += char(0xC0 | character >> 6);
+        else
+            text.append({char(0xE0 | character >> 12), char(0x80 | (character >> 6 & 0x3F))});
+        text += char(0x80 | (character & 0x3F));
+    }
+    return text;
+}
+
+// `error` tells why the exact name wasn't found. Some disks, such as those with NTFS, take only names in UTF-8.
+static std::string NameWhateverItsCase(int folder, const std::string& name, int error)
+{
+    const std::string utf8 = InUtf8(name);
+    struct stat status;
+    if (utf8 != name && fstatat(folder, utf8.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0)
+        return utf8;
+    std::string found = error == ENOENT ? name : utf8;
+    const bool mayExist = MayHoldName(folder, name) || (utf8 != name && MayHoldName(folder, utf8));
+    DIR* entries = mayExist ? OpenFolder(folder, ".") : nullptr;
     if (!entries)
-        return name;
-    std::string found = name;
+        return found;
     while (const dirent* entry = ::readdir(entries))
-        if (!strcasecmp(entry->d_name, name.c_str())) {
+        if (!strcasecmp(entry->d_name, name.c_str()) || !strcasecmp(entry->d_name, utf8.c_str())) {
             found = entry->d_name;
             break;
         }
@@ -98,6 +128,20 @@ struct Place {
     std::string asked;  // the last name as it is spelt in the path
     bool exists = false;
     struct stat status {};
+
+    bool IsInUtf8() const { return name.size() > asked.size(); }  // though the path isn't
+    // The last name with the letters of the path, but the capitals of the disk.
+    std::string Spelling() const
+    {
+        if (!IsInUtf8())
+            return name;
+        std::string spelling = asked, letters = name;
+        std::erase_if(letters, std::not_fn(IsAscii));
+        for (size_t next = 0; char& letter : spelling)
+            if (IsAscii(letter))
+                letter = letters[next++];
+        return spelling;
+    }
 };
 
 // Returns whether the place is the start volume. That can't be moved or deleted, since its folder is always
@@ -178,11 +222,11 @@ private:
             return 0;
         }
         if (!Look(place)) {
-            place->name = NameWhateverItsCase(Here(), place->name);
+            place->name = NameWhateverItsCase(Here(), place->name, errno);
             if (!Look(place))
                 return !isOnTheWay && errno == ENOENT ? 0 : errno;
         }
-        AddToSpelling(place->name);
+        AddToSpelling(place->Spelling());
         if (S_ISLNK(place->status.st_mode) && (isOnTheWay || m_lastLink == kFollowLastLink))
             return Follow(place);
         return isOnTheWay ? Enter(place) : 0;
@@ -323,7 +367,8 @@ int32_t SetRootFolder(const std::string& hostFolder)
     for (const char* folder : {"c", "c/tmp", "c/fq-rt", "c/fq-rt/system"})
         if (mkdirat(root, folder, 0777) != 0 && errno != EEXIST)
             return FailWith(errno);
-    if (symlinkat("c/tmp", root, "tmp") != 0 && errno != EEXIST)
+    const bool isLinked = !IsFileStepRefused(FileStep::kMakeLink) && symlinkat("c/tmp", root, "tmp") == 0;
+    if (!isLinked && errno != EEXIST && mkdirat(root, "tmp", 0777) != 0)  // some disks have no links
         return FailWith(errno);
     gStartFolder = Descriptor(openat(root, kStartVolume + 1, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     gRoot = std::move(root);
@@ -444,8 +489,10 @@ int32_t target::statfs(const char* path, VolumeStatus* status)
     Place place;
     if (int error = FindExisting(path, &place))
         return FailWith(error);
+    // The folder around it can be on another disk.
+    const Descriptor itself(openat(place.folder, place.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
     struct statfs found;
-    if (fstatfs(place.folder, &found) != 0)
+    if (itself < 0 || fstatfs(itself, &found) != 0)
         return FailWith(errno);
     *status = {int32_t(found.f_bsize), found.f_blocks, found.f_bfree, found.f_bavail,
                {uint32_t(found.f_fsid.__val[0]), uint32_t(found.f_fsid.__val[1])}};
@@ -502,6 +549,30 @@ static bool SameEntry(const Place& one, const Place& other)
            a.st_ino == b.st_ino && a.st_dev == b.st_dev;
 }
 
+// Gives a new file the old one's owner, group and mode. If that is refused, the file keeps its own.
+static void KeepRights(const Place& file, const struct stat& old)
+{
+    const auto give = [&](uid_t owner) { return fchownat(file.folder, file.name.c_str(), owner, old.st_gid, AT_SYMLINK_NOFOLLOW); };
+    if (give(old.st_uid) != 0)
+        (void)give(uid_t(-1));  // only root can give files to others, but each user to his groups
+    (void)fchmodat(file.folder, file.name.c_str(), old.st_mode & target::kModePermissions, 0);
+}
+
+// Fails with EEXIST if the new name is taken.
+static int RenameIfFree(const Place& from, const Place& to)
+{
+    const auto rename = [&](uint32_t flags) { return renameat2(from.folder, from.name.c_str(), to.folder, to.name.c_str(), flags); };
+    const int result = IsFileStepRefused(FileStep::kRenameIfFree) ? -1 : rename(RENAME_NOREPLACE);
+    if (!result || errno != EINVAL)
+        return result;
+    // Network disks and sticks with NTFS don't know that flag.
+    struct stat other;
+    if (fstatat(to.folder, to.name.c_str(), &other, AT_SYMLINK_NOFOLLOW) != 0)
+        return errno == ENOENT ? rename(0) : -1;
+    errno = EEXIST;
+    return -1;
+}
+
 static int32_t Rename(const char* path, const char* newPath, bool mayReplace)
 {
     Place from, to;
@@ -512,16 +583,15 @@ static int32_t Rename(const char* path, const char* newPath, bool mayReplace)
         error = FindPlace(newPath, &to, kKeepLastLink);
     if (error)
         return FailWith(error);
-    const bool isOnlyCase = SameEntry(from, to) && to.asked != to.name;
+    const bool isOnlyCase = SameEntry(from, to) && to.asked != to.Spelling();
     if (isOnlyCase) {
-        to.name.swap(to.asked);
+        to.name = to.IsInUtf8() ? InUtf8(to.asked) : to.asked;
         mayReplace = true;
     }
-    // gives the new file the old one's owner and mode; if that fails, it keeps its own
     if (mayReplace && to.exists && S_ISREG(to.status.st_mode))
-        (void)fchmodat(from.folder, from.name.c_str(), to.status.st_mode & target::kModePermissions, 0);
+        KeepRights(from, to.status);
     const FolderChange left(from.folder), joined(to.folder, left);
-    const int32_t result = Checked(renameat2(from.folder, from.name.c_str(), to.folder, to.name.c_str(), mayReplace ? 0 : RENAME_NOREPLACE));
+    const int32_t result = Checked(mayReplace ? renameat(from.folder, from.name.c_str(), to.folder, to.name.c_str()) : RenameIfFree(from, to));
     if (!result) {
         left.Removed(from.name);
         if (!to.exists || isOnlyCase)

@@ -1,6 +1,6 @@
 // The target's file system. Its root "/" is a folder of the host, and no path leads out of that folder, neither by
 // ".." nor by a link. Relative paths start at "/c", the start-up volume. If a name has no exact match, an entry
-// that differs only in case is used, also when creating a file.
+// that differs only in case, or has the name in UTF-8, is used, also when creating a file.
 //
 // Error numbers are the target's: a failing call returns -1 (or null), and errnoGet() then gives 0x8000 plus the
 // error's number. A successful call doesn't change errnoGet(). Streams (FILE*) are the C library's and serve for
@@ -86,7 +86,7 @@ int32_t rmdir(const char* path);
 int32_t unlink(const char* path);
 int32_t remove(const char* path);                        // removes a file or an empty folder
 int32_t rename(const char* path, const char* newPath);   // fails if the new path exists
-// Like rename, but replaces an existing file in one step, and keeps that file's permissions.
+// Like rename, but replaces an existing file in one step, and keeps that file's owner, group and permissions.
 int32_t replace(const char* path, const char* newPath);
 constexpr int32_t kOtherDisk = 0x8012;                   // errnoGet() after rename or replace to another disk; copy the file instead
 bool isLink(const char* path);

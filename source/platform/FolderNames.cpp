@@ -1,4 +1,5 @@
 #include "platform/FolderNames.h"
+#include "platform/Kernel.h"
 #include <algorithm>
 #include <cctype>
 #include <cerrno>
@@ -11,20 +12,35 @@
 
 namespace {
 
+// Some disks have dates in whole seconds. So another program can change a folder just after the engine has read or changed it, and the
+// date remains the same. Therefore the names are read again when that second is over.
 struct KnownFolder {
     dev_t disk;
     ino_t id;
     timespec changed;
+    uint64_t unsureSince;  // time of the reading, or of the engine's first change after it; 0 if a later change would have another date
+    bool hasOwnChanges;    // by the engine, since the names were read
     std::unordered_multiset<uint32_t> names;  // hashes of the names. Names with an equal hash are looked up on the disk.
 
-    bool IsCurrent(const struct stat& status) const
+    bool HasDateOf(const struct stat& status) const
     {
         return changed.tv_sec == status.st_mtim.tv_sec && changed.tv_nsec == status.st_mtim.tv_nsec;
     }
+    bool IsCurrent(const struct stat& status) const
+    {
+        constexpr uint64_t kSecond = 1'100'000'000;   // a bit longer, because dates come from a clock that is some milliseconds late
+        constexpr uint64_t kForEachName = 500'000;    // reading a large folder takes long, so that is done less often
+        return HasDateOf(status) && (!unsureSince || TargetTime() - unsureSince <= kSecond + kForEachName * names.size());
+    }
 };
 
+// A disk on a network can keep the engine waiting for long. So changes and readings of folders wait only for those on the same disk, or
+// on one that happens to share its lock. The system numbers network disks consecutively, so these have different locks.
+constinit WordLock gDiskLocks[61];
+WordLock& LockOfDisk(const struct stat& folder) { return gDiskLocks[folder.st_dev % std::size(gDiskLocks)]; }
+
 constexpr size_t kMostFolders = 4;
-constinit WordLock gFoldersLock;
+constinit WordLock gFoldersLock;  // for the list. No disk is asked while it is held.
 std::vector<KnownFolder>& Folders()  // the most recently used folder comes first
 {
     static std::vector<KnownFolder>& folders = *new std::vector<KnownFolder>;  // never destroyed: files are written until the process ends
@@ -47,6 +63,14 @@ KnownFolder* Find(const struct stat& status)
         return nullptr;
     std::rotate(folders.begin(), found, found + 1);
     return &folders.front();
+}
+
+void Keep(KnownFolder&& folder)
+{
+    std::vector<KnownFolder>& folders = Folders();
+    std::erase_if(folders, [&](const KnownFolder& one) { return one.id == folder.id && one.disk == folder.disk; });
+    folders.resize(std::min(folders.size(), kMostFolders - 1));
+    folders.insert(folders.begin(), std::move(folder));
 }
 
 bool ReadNames(int folder, std::unordered_multiset<uint32_t>* names)
@@ -75,37 +99,48 @@ bool MayHoldName(int folderDescriptor, const std::string& name)
     struct stat status;
     if (fstat(folderDescriptor, &status) != 0)
         return true;
-    const std::lock_guard lock(gFoldersLock);
-    KnownFolder* known = Find(status);
-    if (!known || !known->IsCurrent(status)) {
-        KnownFolder fresh{status.st_dev, status.st_ino, status.st_mtim, {}};
-        if (!ReadNames(folderDescriptor, &fresh.names))
-            return true;
-        std::vector<KnownFolder>& folders = Folders();
-        if (!known) {
-            folders.resize(std::min(folders.size(), kMostFolders - 1));
-            known = &*folders.insert(folders.begin(), KnownFolder{});
-        }
-        *known = std::move(fresh);
-    }
-    return known->names.contains(NumberOf(name.c_str()));
+    const uint32_t number = NumberOf(name.c_str());
+    const std::lock_guard turn(LockOfDisk(status));
+    std::unique_lock lock(gFoldersLock);
+    const KnownFolder* const known = Find(status);
+    if (known && known->IsCurrent(status))
+        return known->names.contains(number);
+    const bool hasOldDate = known && known->HasDateOf(status) && !known->hasOwnChanges;
+    lock.unlock();
+    KnownFolder fresh{status.st_dev, status.st_ino, status.st_mtim, hasOldDate ? 0 : TargetTime(), false, {}};
+    if (!ReadNames(folderDescriptor, &fresh.names))
+        return true;
+    const bool mayHold = fresh.names.contains(number);
+    lock.lock();
+    Keep(std::move(fresh));
+    return mayHold;
+}
+
+static struct stat StatusOf(int folder)  // empty if the disk refuses
+{
+    struct stat status {};
+    (void)fstat(folder, &status);
+    return status;
 }
 
 static bool IsKnown(int folder)
 {
-    struct stat status;
-    const KnownFolder* const known = Folders().empty() || fstat(folder, &status) != 0 ? nullptr : Find(status);
+    const struct stat status = StatusOf(folder);
+    const std::lock_guard lock(gFoldersLock);
+    const KnownFolder* const known = Find(status);
     return known && known->IsCurrent(status);
 }
 
-FolderChange::FolderChange(int folderDescriptor) : m_turn(gFoldersLock), m_folder(folderDescriptor), m_isKnown(IsKnown(folderDescriptor)) {}
+FolderChange::FolderChange(int folderDescriptor)
+    : m_turn(LockOfDisk(StatusOf(folderDescriptor))), m_folder(folderDescriptor), m_isKnown(IsKnown(folderDescriptor)) {}
 FolderChange::FolderChange(int folderDescriptor, const FolderChange&) : m_folder(folderDescriptor), m_isKnown(IsKnown(folderDescriptor)) {}
 
 void FolderChange::Note(const std::string& name, bool isNew) const
 {
-    struct stat status;
-    if (!m_isKnown || fstat(m_folder, &status) != 0)
+    if (!m_isKnown)
         return;
+    const struct stat status = StatusOf(m_folder);
+    const std::lock_guard lock(gFoldersLock);
     KnownFolder* const known = Find(status);
     if (!known)
         return;
@@ -116,6 +151,9 @@ void FolderChange::Note(const std::string& name, bool isNew) const
         else if (const auto found = known->names.find(number); found != known->names.end())
             known->names.erase(found);
         known->changed = status.st_mtim;
+        known->hasOwnChanges = true;
+        if (!known->unsureSince)
+            known->unsureSince = TargetTime();
     } catch (const std::bad_alloc&) {
         Folders().erase(Folders().begin());  // the folder will be read again
     }

@@ -56,6 +56,27 @@ TEST(IniStorage, NeverSavesOverAnUnseenEdit)
     EXPECT_EQ(IniSaveFile(Parsed("").get(), kPath), kIniChangedErr);  // this object has never read the file
 }
 
+// Writing to the disk itself takes long, so that another program can change the file meanwhile.
+TEST(IniStorage, NeverSavesOverAnEditDuringTheSave)
+{
+    for (const int32_t sync : {1, 2}) {
+        static int32_t s_left;
+        const IniFileHolder ini = Parsed("");
+        Put("test.ini", "[A]\nx=1\n");
+        ASSERT_EQ(IniLoadFile(ini.get(), kPath), kIniOk);
+        s_left = sync;
+        gFileRefuseProc = [](FileStep step, uint32_t*) {
+            if (step == FileStep::kSync && --s_left == 0)
+                std::ofstream(OnHost("test.ini"), std::ios::app) << "line=1\n";
+            return 0;
+        };
+        const IniStatus status = IniSaveFile(ini.get(), kPath);
+        gFileRefuseProc = nullptr;
+        EXPECT_EQ(status, s_left ? kIniOk : kIniChangedErr) << sync;
+        EXPECT_EQ(Get("test.ini"), s_left ? "[A]\r\nx=1\r\n" : "[A]\nx=1\nline=1\n") << sync;
+    }
+}
+
 TEST(IniStorage, LeavesNothingOfASaveThatTheEndOfTheEngineInterrupts)
 {
     const IniFileHolder ini = Parsed("");

@@ -129,6 +129,17 @@ TEST_F(AccessListsTest, UnitsAreFoundByNameOrPath)
     EXPECT_TRUE(find("Valve.kq", "/c/units/Valve.kq"));
 }
 
+// A unit's file can have its name in UTF-8, and a client ask for it in Windows-1252. So can the settings.
+TEST_F(AccessListsTest, NamesFitInUtf8AndInWindows1252)
+{
+    for (const char* pattern : {"-gr??e*", "-gr\xF6\xDF" "e*", "-gr\xC3\xB6\xC3\x9F" "e*"}) {
+        ASSERT_EQ(BuildKQAccessList(&m_list, Patterns({"+*", pattern}).Get()), kNoErr);
+        for (const char* name : {"Gr\xF6\xDF" "e 1", "Gr\xC3\xB6\xC3\x9F" "e 1", "Gr\xF6\xC3\x9F" "e 1", "Gr\xC3\xB6\xC3\x9F" "e \xCE\xA9"})
+            EXPECT_FALSE(FindKQAccessEntry(m_list, name, nullptr)->kind & kAccessAllowed) << pattern << name;
+        EXPECT_TRUE(FindKQAccessEntry(m_list, "Gr\xF6", nullptr)->kind & kAccessAllowed);
+    }
+}
+
 // The search for other names of a file takes time, so it stops after so many files.
 TEST_F(AccessListsTest, FilesWithSeveralNamesAreLookedForAmongSoMany)
 {

@@ -1,10 +1,20 @@
+#include "platform/Clock.h"
 #include "platform/FileBytes.h"
 #include "platform/FileSystem.h"
+#include "platform/FolderNames.h"
 #include "platform/TestTasks.h"
+#include "support/FailingFiles.h"
+#include "support/TempRoot.h"
 #include <filesystem>
 #include <fstream>
+#include <atomic>
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <set>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 using namespace target;
@@ -139,6 +149,26 @@ TEST(FileSystem, FindsNamesWhateverTheirCase)
     EXPECT_EQ(Read("/c/data/Name.TXT"), "second");
 }
 
+// Programs have their names in Windows-1252, and files that were copied from a PC in UTF-8.
+TEST(FileSystem, FindsNamesInUtf8)
+{
+    const fs::path folder = RootFolder() + "/c/Pr\xC3\xBC" "fung";
+    fs::create_directory(folder);
+    for (const char* name : {"Gr\xC3\xB6\xC3\x9F" "e 5 \xE2\x82\xAC", "GR\xC3\xB6\xC3\x9F" "E 5 \xE2\x82\xAC", "Ma\xC3\x9F"})
+        std::ofstream(folder / name) << name;
+    EXPECT_EQ(Read("/c/Pr\xFC" "fung/Gr\xF6\xDF" "e 5 \x80"), "Gr\xC3\xB6\xC3\x9F" "e 5 \xE2\x82\xAC");
+    EXPECT_EQ(Read("/c/PR\xFC" "FUNG/GR\xF6\xDF" "E 5 \x80"), "GR\xC3\xB6\xC3\x9F" "E 5 \xE2\x82\xAC");
+    EXPECT_EQ(target::spelling("/c/PR\xFC" "fung/ma\xDF"), "/c/Pr\xFC" "fung/Ma\xDF");
+
+    // The file keeps its form when it is written or renamed. A file whose name is in the program's own form comes first.
+    Write("/c/pr\xFC" "fung/MA\xDF", "new");
+    EXPECT_EQ(ErrorOf(target::rename("/c/pr\xFC" "fung/Ma\xDF", "/c/pr\xFC" "fung/Ma\xDF")), kExists);
+    EXPECT_EQ(target::rename("/c/pr\xFC" "fung/Ma\xDF", "/c/pr\xFC" "fung/ma\xDF"), 0);
+    EXPECT_TRUE(fs::exists(folder / "ma\xC3\x9F"));
+    std::ofstream(folder / "ma\xDF") << "own";
+    EXPECT_EQ(Read("/c/pr\xFC" "fung/ma\xDF"), "own");
+}
+
 TEST(FileSystem, ErrorsHaveTheTargetsNumbers)
 {
     Write("/c/file", "text");
@@ -187,6 +217,47 @@ TEST(FileSystem, RenameRefusesWhatExistsAndReplaceTakesItsPlace)
     EXPECT_EQ(Read("/c/tmp/three"), "1");
 }
 
+// Network disks and sticks with NTFS can't rename with the flag "only if the name is free".
+TEST(FileSystem, RenamesOnDisksThatDontCheckNames)
+{
+    Write("/c/new", "new");
+    Write("/c/old", "old");
+    ASSERT_EQ(target::mkdir("/c/folder"), 0);
+    const std::tuple<const char*, const char*, int32_t> cases[] = {
+        {"/c/new", "/c/OLD", kExists}, {"/c/folder", "/c/folder/inside", kInvalid}, {"/c/new", "/c/free", 0}};
+    for (const auto& [name, newName, error] : cases) {
+        FileFaults::FailNext(FileStep::kRenameIfFree, EINVAL);
+        EXPECT_EQ(ErrorOf(target::rename(name, newName)), error) << newName;
+    }
+    FileFaults::Stop();
+    EXPECT_EQ(Read("/c/free") + Read("/c/old"), "newold");
+}
+
+TEST(FileSystem, StartsOnDisksWithoutLinks)
+{
+    FileFaults::FailNext(FileStep::kMakeLink, EPERM);
+    const TempRoot root;
+    FileFaults::Stop();
+    Write("/tmp/log.txt", "log");
+    EXPECT_EQ(Read("/tmp/LOG.txt"), "log");
+    EXPECT_EQ(SetRootFolder(root.HostPath()), 0);  // the next start
+}
+
+TEST(FileSystem, ReplaceKeepsTheOldFilesOwnerAndGroup)
+{
+    Write("/c/old", "old");
+    Write("/c/new", "new");
+    const std::string path = RootFolder() + "/c/old";
+    if (::chown(path.c_str(), 1234, 5678) != 0)
+        GTEST_SKIP() << "only root can give files to others";
+    fs::permissions(path, fs::perms(0664));
+    ASSERT_EQ(target::replace("/c/new", "/c/old"), 0);
+    struct ::stat status;
+    ASSERT_EQ(::stat(path.c_str(), &status), 0);
+    EXPECT_EQ(std::tuple(status.st_uid, status.st_gid, status.st_mode & 0777), std::tuple(1234u, 5678u, 0664u));
+    EXPECT_EQ(Read("/c/old"), "new");
+}
+
 TEST(FileSystem, BytesAndStatusAgree)
 {
     const int32_t descriptor = target::open("/c/data", kReadWrite | kCreate | kTruncate, 0777);
@@ -210,6 +281,26 @@ TEST(FileSystem, BytesAndStatusAgree)
     ASSERT_EQ(target::statfs("/c/data", &volume), 0);
     EXPECT_GE(volume.blocks, volume.freeBlocks);
     EXPECT_GT(volume.blockSize, 0);
+}
+
+TEST(FileSystem, TellsTheRoomOfAMountedDisk)
+{
+    constexpr char kNoRight[] = "this user can't mount disks";
+    // No other process sees the disk, nor does a root folder that was opened before.
+    if (unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
+        GTEST_SKIP() << kNoRight;
+    const TempRoot root;
+    ASSERT_EQ(target::mkdir("/c/data"), 0);
+    const std::string disk = root.HostPath() / "c/data";
+    if (::mount("none", disk.c_str(), "tmpfs", 0, "size=3m") != 0)
+        GTEST_SKIP() << kNoRight;
+    Write("/c/data/file", "");
+    for (const char* path : {"/c/data", "/c/data/", "/c/data/file", "/c/data/../DATA"}) {
+        VolumeStatus volume{};
+        EXPECT_EQ(target::statfs(path, &volume), 0) << path;
+        EXPECT_EQ(volume.blocks * uint32_t(volume.blockSize), 3u << 20) << path;
+    }
+    EXPECT_EQ(umount2(disk.c_str(), MNT_DETACH), 0);
 }
 
 TEST(FileSystem, BytesLieAtTheirPlaces)
@@ -307,6 +398,46 @@ TEST(FileSystem, KnowsTheNamesThatSeveralTasksMakeInOneFolder)
             missing += target::stat((path + "FILE" + std::to_string(file)).c_str(), &status) != 0;
     }
     EXPECT_EQ(missing, 0);
+}
+
+// Some disks have dates in whole seconds: the folder's date doesn't show what another program makes there in the same second.
+TEST(FileSystem, FindsWhatOthersMakeInTheSameSecond)
+{
+    for (const std::string folder : {"/c/read", "/c/changed"}) {
+        ASSERT_EQ(target::mkdir(folder.c_str()), 0);
+        EXPECT_EQ(Read((folder + "/order.txt").c_str()), "(none)");
+        if (folder == "/c/changed")
+            Write((folder + "/log.txt").c_str(), "");
+        const fs::path onHost = RootFolder() + folder;
+        const fs::file_time_type date = fs::last_write_time(onHost);
+        std::ofstream(onHost / "ORDER.TXT") << "5";
+        fs::last_write_time(onHost, date);
+        AdvanceClock(2000);
+        EXPECT_EQ(Read((folder + "/order.txt").c_str()), "5") << folder;
+    }
+}
+
+// While a network disk doesn't answer, a change on it lasts. The system's own folders play the other disks. One of these may share the lock.
+TEST(FileSystem, ChangesFoldersWhileAnotherDiskIsSilent)
+{
+    std::atomic<int32_t> changed = 0;
+    std::vector<int32_t> tasks;
+    const int own = ::open(RootFolder().c_str(), O_PATH);
+    {
+        const FolderChange silent(own);
+        for (const char* disk : {"/proc", "/sys", "/dev/pts", "/dev/shm"})
+            tasks.push_back(Spawn([&changed, folder = ::open(disk, O_PATH)] {
+                (void)FolderChange(folder);
+                changed++;
+                ::close(folder);
+            }));
+        for (int32_t i = 0; i < 10000 && changed < 2; i++)
+            taskDelay(1);
+        EXPECT_GE(changed, 2);
+    }
+    ::close(own);
+    for (const int32_t task : tasks)
+        AwaitGone(task);
 }
 
 // The engine remembers the names in a folder. They change by the engine's own calls, and once from outside.

@@ -26,10 +26,14 @@ static bool RemoveComments(std::string* text)
         rest.resize(rest.size() - kBegin.size());
         // "<!-->" and "<!--->" are complete comments: the beginning and the end may share hyphens.
         const std::string_view behind = all.substr(i);
-        const size_t end = behind.starts_with(">") ? 1 : behind.starts_with("->") ? 2 : behind.find(kEnd);
+        if (behind.starts_with(">") || behind.starts_with("->")) {
+            i += behind.find('>') + 1;
+            continue;
+        }
+        const size_t end = behind.find(kEnd);
         if (end == behind.npos)
             return false;
-        i += end > 2 ? end + kEnd.size() : end;
+        i += end + kEnd.size();
     }
     text->swap(rest);
     return true;

@@ -174,6 +174,17 @@ MgErr FileStream::Sync()
     return err ? err : CheckedFileCall(target::ioctl(m_descriptor, target::kSyncRequest, 0));
 }
 
+bool FileStream::DropUnwritten(int64_t place)
+{
+    if (!m_waits)  // the disk hasn't accepted what it got before, and that can lie anywhere
+        return !place;
+    if (m_place < place)
+        return false;
+    m_next = m_held = 0;
+    m_waits = m_isRefused = false;
+    return true;
+}
+
 // -- Positions
 
 bool FileStream::StepTo(int64_t place)

@@ -64,6 +64,8 @@ public:
     [[nodiscard]] MgErr SetSize(int64_t size);  // added bytes are zero
     [[nodiscard]] MgErr WriteOut();             // writes the buffer to the file
     [[nodiscard]] MgErr Sync();                 // writes everything to the disk itself
+    // Forgets the bytes that wait to be written. Returns false, and does nothing, if some lie before the place.
+    bool DropUnwritten(int64_t place);
 
     // Read or write elsewhere without moving the position. ReadAt returns kCorruptErr if the file ends too early.
     [[nodiscard]] MgErr ReadAt(int64_t place, void* to, uint32_t count);

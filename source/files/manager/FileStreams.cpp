@@ -183,7 +183,9 @@ MgErr FSetEOF64(File file, int64_t size)
     if (!file || size < 0)
         return kArgErr;
     const FileHolder holder(file->Lock());
-    const MgErr err = file->Sync();
+    MgErr err = file->Sync();
+    if (err == kDiskFullErr && file->DropUnwritten(size))  // the new size makes room
+        err = file->Sync();
     return err ? err : file->SetSize(size);
 }
 

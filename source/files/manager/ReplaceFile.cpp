@@ -118,8 +118,10 @@ MgErr FileReplacement::Finish()
 {
     if (!m_error)
         m_error = m_file->Sync();
-    return PutInPlace(true);
+    return FinishSynced();
 }
+
+MgErr FileReplacement::FinishSynced() { return PutInPlace(true); }
 
 MgErr FileReplacement::FinishAsNew()
 {

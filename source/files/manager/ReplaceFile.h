@@ -18,7 +18,8 @@ public:
     MgErr Error() const { return m_error; }  // kPermissionErr if the existing file is read-only, or isn't a file
     File Stream() const { return m_file; }   // Write the new content here. The stream belongs to this object. Null after an error.
     void SetModified(uint32_t seconds) { m_modified = seconds; }  // seconds since 1970; without this call it is the time of writing
-    [[nodiscard]] MgErr Finish();       // also replaces a file created meanwhile
+    [[nodiscard]] MgErr Finish();        // also replaces a file created meanwhile
+    [[nodiscard]] MgErr FinishSynced();  // like Finish, but takes hardly any time. Call FFlush first.
     // Returns kExistsErr if a file was created meanwhile. This function doesn't write the content to the disk
     // itself; call FFlush first if that matters.
     [[nodiscard]] MgErr FinishAsNew();

@@ -227,7 +227,8 @@ static MgErr ExtractToMemory(ArchiveData* data, int32_t* refnum)
     return err ? err : OpenInMemory(&contents, refnum);
 }
 
-// Two temporary files for data that is too large for memory. A file that is still read as a resource file isn't touched.
+// Two temporary files keep large data out of memory. A file that is still read as a resource file isn't touched. While both are
+// read, and if the disk is full, large data is opened from memory, too.
 namespace {
 struct TemporaryFile {
     const char* format;
@@ -306,7 +307,9 @@ MgErr ArchiveExtractResource(int32_t archiveRef, int32_t id, OrNull<ConstPath> d
         return err;
     if (toFile)
         return ExtractToFile(archiveRef, id, data.get(), destination, refnum);
-    return data->GetSize() < MaxSizeInMemory() ? ExtractToMemory(data.get(), refnum) : ExtractToTemporaryFile(data.get(), refnum);
+    if (data->GetSize() >= MaxSizeInMemory() && !ExtractToTemporaryFile(data.get(), refnum))
+        return kNoErr;
+    return ExtractToMemory(data.get(), refnum);
 }
 
 MgErr ArchiveExtractResource(int32_t archiveRef, ConstPStr name, OrNull<ConstPath> destination, OrNull<int32_t*> refnum)

@@ -1,9 +1,13 @@
 #include "loading/containers/PackedLibraryAccess.h"
+#include "core/JQExcept.h"
+#include "files/resources/ResFile.h"
+#include "files/resources/ResourceBytes.h"
 #include "linker/graph/LinkObj.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/LinkerImports.h"
 #include "loading/containers/Containers.h"
 #include "loading/containers/PackedLibraryFile.h"
+#include "loading/TypeListResources.h"
 #include "units/Gexon.h"
 
 LinkObj* FindLoadedPackedLibrary(const std::string& library, OrNull<JQContext*> context)
@@ -38,14 +42,45 @@ bool IsKQHiddenInPackedLibrary(const Gexon* unit)
     return !file->Container()->Exports(named.GetDelimitedName());
 }
 
-std::shared_ptr<const RenamedLibrary> FindRenamedLibraryAround(const LinkIdentity& member)
+// Returns null if the unit is in no packed library. Throws the error from opening the library.
+static std::shared_ptr<PackedContainer> FindPackedLibraryAround(const LinkIdentity& member)
 {
     if (!member.IsInPackedLibrary() || member.GetName().GetNumParts() < 1)
         return nullptr;
     if (LinkObj* const library = FindLoadedPackedLibrary(member.GetName().GetPart(0), member.GetContext())) {
         const PackedLibraryFile* const file = library->GetPackedFile();
-        return file && file->Container() ? file->Container()->Renamed() : nullptr;
+        return file ? file->Container() : nullptr;
     }
     const PathRef file = member.GetPackedLibraryPath();
-    return file.Depth() > 0 ? OpenPackedLibrary(file)->Renamed() : nullptr;
+    return file.Depth() > 0 ? OpenPackedLibrary(file) : nullptr;
+}
+
+std::shared_ptr<const RenamedLibrary> FindRenamedLibraryAround(const LinkIdentity& member)
+{
+    const std::shared_ptr<PackedContainer> library = FindPackedLibraryAround(member);
+    return library ? library->Renamed() : nullptr;
+}
+
+static void AddTypes(const LinkIdentity& member, int32_t memberFile)
+{
+    const std::shared_ptr<PackedContainer> library = FindPackedLibraryAround(member);
+    if (!library)
+        return;
+    const ResourceBytes types(library->Refnum(), kPackedLibraryData, kSharedTypes);
+    if (!types.Error() && types.Size())
+        OrThrow(RGetResFile(memberFile)->RAddPtr(types.Data(), int32_t(types.Size()), kSrcTypesResource, 0, nullptr));
+}
+
+MgErr AddSharedTypes(const LinkIdentity& unit, UHandle* fileInOut)
+{
+    int32_t file = 0;
+    Bool32 hasTypes = 0;
+    if (!unit.IsInPackedLibrary() || ROpenMemFile(*fileInOut, kFMReadWrite, &file, nullptr, nullptr))
+        return kNoErr;
+    RExists(file, kSrcTypesResource, 0, &hasTypes);
+    if (!hasTypes)
+        (void)CodeOf([&] { AddTypes(unit, file); });  // without the library the file remains as it is
+    const MgErr err = RGetResFile(file)->RGetMemFileHandle(fileInOut);
+    RCloseFile(file);
+    return err;
 }

@@ -13,3 +13,6 @@ bool IsKQHiddenInPackedLibrary(const Gexon* unit);  // whether the unit is a mem
 // Returns what is needed to read types and data from a member's file if its library was renamed, else null. Throws the
 // error from opening a library.
 std::shared_ptr<const RenamedLibrary> FindRenamedLibraryAround(const LinkIdentity& member);
+// Adds the types that the members of a packed library share to a member's file, for code that reads that file alone. Does nothing if the file
+// has types, or if the unit is in no packed library. After an error *fileInOut is null.
+[[nodiscard]] MgErr AddSharedTypes(const LinkIdentity& unit, UHandle* fileInOut);

@@ -17,14 +17,11 @@
 
 namespace {
 
-constexpr QuadChar kData = MakeQuadChar("DATA");
-enum DataResource : int32_t { kSharedTypes = 0, kBuildSettings = 1, kSourceProject = 2, kTargetOS = 3, kTargetCPU = 4 };
-
 // Reads a long string. Its length is at most that of the resource.
 MgErr ReadText(int32_t refnum, int32_t id, std::string* text)
 {
     UHandle data = nullptr;
-    if (const MgErr err = RGet(refnum, kData, id, &data))
+    if (const MgErr err = RGet(refnum, kPackedLibraryData, id, &data))
         return err;
     const uint32_t size = DSGetHandleSize(data);
     const LStr* const stored = reinterpret_cast<const LStr*>(*data);
@@ -33,17 +30,21 @@ MgErr ReadText(int32_t refnum, int32_t id, std::string* text)
     return CodeOf([&] { text->assign(reinterpret_cast<const char*>(stored->str), uint32_t(stored->cnt)); });
 }
 
+// Returns kResourceNotFoundErr also for an empty list.
 MgErr ReadTypeList(PackedContainer* library, OrNull<const JQContext*> context, uint32_t version, TMTypeList* types)
 {
     UHandle packed = nullptr;
-    if (const MgErr err = RGet(library->Refnum(), kData, kSharedTypes, &packed))
+    if (const MgErr err = RGet(library->Refnum(), kPackedLibraryData, kSharedTypes, &packed))
         return err;
+    if (!DSGetHandleSize(packed))
+        return kResourceNotFoundErr;
     AutoDSHandle<UHandle> plain;
     if (const MgErr err = ZUncompressDataChecked(packed, plain.Slot()))
         return err;
     JQDataOptions options(nullptr, context, version);
     options.renamed = library->Renamed();
-    return DSGetHandleSize(plain) > 0 ? UnFlattenTypeListHandle(options, plain, types, nullptr, false, nullptr) : kNoErr;
+    const MgErr err = DSGetHandleSize(plain) > 0 ? UnFlattenTypeListHandle(options, plain, types, nullptr, false, nullptr) : kNoErr;
+    return err || types->GetNumTypes() ? err : kResourceNotFoundErr;
 }
 
 MgErr OrNothing(MgErr err) { return err == kResourceNotFoundErr ? kNoErr : err; }
@@ -61,7 +62,7 @@ MgErr PackedLibraryFile::ReadPlatform()
 {
     for (const auto& [id, code] : {std::pair(kTargetOS, &m_os), std::pair(kTargetCPU, &m_cpu)}) {
         UHandle data = nullptr;
-        if (const MgErr err = OrNothing(RGet(m_container->Refnum(), kData, id, &data)))
+        if (const MgErr err = OrNothing(RGet(m_container->Refnum(), kPackedLibraryData, id, &data)))
             return err;
         if (!data || DSGetHandleSize(data) < 1)
             return kCorruptErr;

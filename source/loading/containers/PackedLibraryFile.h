@@ -7,6 +7,9 @@
 #include "types/core/saved/TMTypeList.h"
 #include <memory>
 
+constexpr QuadChar kPackedLibraryData = MakeQuadChar("DATA");
+enum PackedLibraryDataId : int32_t { kSharedTypes = 0, kBuildSettings = 1, kSourceProject = 2, kTargetOS = 3, kTargetCPU = 4 };
+
 // Remains open while the library is loaded.
 class PackedLibraryFile {
 public:

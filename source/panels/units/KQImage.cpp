@@ -10,6 +10,7 @@
 #include "loading/KQFiles.h"
 #include "loading/KQRF.h"
 #include "loading/LoadSteps.h"
+#include "loading/containers/PackedLibraryAccess.h"
 #include "net/PacketBlocks.h"
 #include "panels/units/DSPackage.h"
 #include "panels/units/UnitImages.h"
@@ -77,8 +78,11 @@ MgErr GetKQImage(Gexon* unit, QuadChar platform, bool allowNone, UHandle* image)
     } else if (platform != kThisPlatform || allowNone) {
         return allowNone ? kNoErr : kArgErr;
     }
-    const MgErr err = GetKeptKQImage(unit->GetOriginal(), image);
-    return err == kNotFoundErr ? ReadUnitFile(unit->GetOriginal(), image) : err;
+    const Gexon* const original = unit->GetOriginal();
+    MgErr err = GetKeptKQImage(original, image);
+    if (err == kNotFoundErr)
+        err = ReadUnitFile(original, image);
+    return err ? err : AddSharedTypes(original->m_identity, image);
 }
 
 // -- The package

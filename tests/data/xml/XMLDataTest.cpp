@@ -170,6 +170,7 @@ TEST_F(XMLDataTest, ReadsWhatOthersWrite)
         {GetiL(), "<I32><Name/><Val> 42 </Val></I32>", "0000002A"},
         {GetiL(), "<!-- a --><I32><Name>x</Name><Val>1<!-->2</Val></I32>", "0000000C"},
         {GetiL(), "<!<!-- x -->-- y --><U32><Name/><Val>3</Val></U32>", "00000003"},
+        {GetiL(), "<I32><Name/><Val>1<!---->2<!-- -->3<!--ab-->4<!--->5</Val></I32>", "00003039"},
         {GetuB(), Real("U8", "300"), "FF"},
         {GetiB(), Real("EB", "-200"), "80"},
         {GetcD(), Real("CDB", "2 i"), "00000000000000004000000000000000"},

@@ -5,6 +5,7 @@
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
 #include "loading/OpenInstrument.h"
+#include "panels/units/KQImage.h"
 #include "server/AppRefCore.h"
 #include "server/cinterface/Calls.h"
 #include "server/refs/KQRef.h"
@@ -69,6 +70,32 @@ TEST_F(PackedUnits, AreOpenedByTheirPath)
     EXPECT_EQ(unit->m_identity.GetDelimitedName(), "Motors.jqlibp:torque.kq");
     ExpectForce(unit, 7, 701);
     EXPECT_EQ(Open("/c/Motors.jqlibp/torque.kq"), unit);
+}
+
+TEST_F(PackedUnits, HaveTheirOwnTypesIfTheSharedListIsEmpty)
+{
+    PackedFile library;
+    library.zip.Add("torque.kq", BytesOf("torque.kq"), ":torque.kq");
+    const std::string bytes = library.Image(PackedFile::Item("torque.kq", "KQ", "torque.kq"));
+    PackedFile::Put("/c/Motors.jqlibp", PackedFile::Changed(bytes, [](int32_t file) { PackedFile::AddResource(file, MakeQuadChar("DATA"), 0, ""); }));
+    Gexon* const unit = Open("/c/Motors.jqlibp/torque.kq");
+    ASSERT_TRUE(unit);
+    ExpectForce(unit, 7, 701);
+}
+
+// Viewers and debuggers read a member's file without its library.
+TEST_F(PackedUnits, BringTheSharedTypesToViewers)
+{
+    const auto typesOf = [](const std::string& bytes) {
+        std::string types;
+        (void)PackedFile::Changed(bytes, [&](int32_t file) { types = PackedFile::Take(file, MakeQuadChar("VCTP")); });
+        return types;
+    };
+    Gexon* const unit = Open("/c/Motors.jqlibp/torque.kq");
+    ASSERT_TRUE(unit);
+    AutoDSHandle<UHandle> image;
+    ASSERT_EQ(GetKQImage(unit, kThisPlatform, false, image.Slot()), kNoErr);
+    EXPECT_EQ(typesOf({*image.Get(), *image.Get() + DSGetHandleSize(image)}), typesOf(BytesOf("torque.kq")));
 }
 
 // The library is loaded with its caller, and unloaded with it.

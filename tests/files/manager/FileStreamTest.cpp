@@ -194,6 +194,24 @@ TEST(FileStream, TellsAtTheCloseWhatAFullDiskHasNotTaken)
     FileFaults::Stop();
 }
 
+TEST(FileStream, MakesRoomOnAFullDisk)
+{
+    const struct { int64_t size; MgErr error; const char* rest; } cases[] = {
+        {0, kNoErr, "new"}, {6, kNoErr, "a linenew"}, {8, kNoErr, "a line, new"}, {9, kDiskFullErr, "a line, and more"}};
+    for (const auto& [size, error, rest] : cases) {
+        const PathRef path = Unix("/c/full3");
+        File file;
+        ASSERT_EQ(FCreateAlways(&file, &path, 0, kFMReadWrite, kFMDenyAll, nullptr), 0);
+        EXPECT_EQ(FMWrite(file, 16, nullptr, "a line, and more"), 0);
+        FileFaults::LimitDisk(8);
+        EXPECT_EQ(FSetEOF64(file, size), error) << size;
+        FileFaults::Stop();
+        EXPECT_EQ(error ? kNoErr : FMWrite(file, 3, nullptr, "new"), kNoErr);
+        EXPECT_EQ(FMClose(file), 0);
+        EXPECT_EQ(OnDisk("/c/full3"), rest);
+    }
+}
+
 TEST(FileStream, EqualsItsModel)
 {
     RunSequences(200, [](const Sequence& sequence) { RunSequence(sequence.Seed(), FileFaults::kNever, 0); });

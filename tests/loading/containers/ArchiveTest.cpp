@@ -219,26 +219,27 @@ TEST_F(Archive, LeavesWhatWasThereWhenACopyFails)
 }
 
 // A unit that is too large for memory is extracted into one of two temporary files. A third such unit can't be opened until one is closed.
-TEST_F(Archive, OpensLargeFilesFromTheDisk)
+// Two large files are opened from the disk, others and those for which the disk has no room from memory.
+TEST_F(Archive, OpensLargeFiles)
 {
-    int32_t image = 0, opened[3] = {};
+    int32_t image = 0, opened[4] = {};
     ASSERT_EQ(ArchiveCreateInMemory(&image), kNoErr);
     const std::string text(kMaxSizeInMemory, 'x');
     AddText(image, "big", text);
     UHandle file = nullptr;
     ASSERT_EQ(RGetResFile(image)->RGetMemFileHandle(&file), kNoErr);
     const int32_t id = AddText(m_archive, "large.brx", TextOf(file));
+    FileFaults::LimitDisk(kMaxSizeInMemory / 2);
     ASSERT_EQ(ArchiveExtractResource(m_archive, id, nullptr, &opened[0]), kNoErr);
-    ASSERT_EQ(ArchiveExtractResource(m_archive, id, nullptr, &opened[1]), kNoErr);
-    EXPECT_EQ(ArchiveExtractResource(m_archive, id, nullptr, &opened[2]), kIOErr);
-    for (int32_t refnum : {opened[0], opened[1]}) {
+    FileFaults::Stop();
+    for (int32_t i = 1; i < 4; i++)
+        ASSERT_EQ(ArchiveExtractResource(m_archive, id, nullptr, &opened[i]), kNoErr);
+    for (int32_t refnum : opened) {
         UHandle contents = nullptr;
         EXPECT_EQ(ArchiveExtractResourceHandle(refnum, PText("big"), &contents), kNoErr);
         EXPECT_EQ(TextOf(contents) == text, true);
         RCloseFile(refnum);
     }
-    ASSERT_EQ(ArchiveExtractResource(m_archive, id, nullptr, &opened[2]), kNoErr);
-    RCloseFile(opened[2]);
     RCloseFile(image);
 }
 
