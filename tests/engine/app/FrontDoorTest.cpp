@@ -199,6 +199,14 @@ TEST_F(FrontDoor, SetupInstallsAPackageAlthoughAListIsOutOfOrder)
     }
 }
 
+
+TEST_F(FrontDoor, BuildsForTheTargetWhateverTheEnvironmentSays)
+{
+    TakeBuild("enable_language(C)\nadd_custom_target(short)\n");
+    HostCommand build("CFLAGS=--unknown LDFLAGS=--unknown '" + m_checkout.string() + "/tools/build' test short");
+    EXPECT_EQ(build.EndByItself(), 0) << build.Seen();
+}
+
 // The build would be broken for all programs, and remain so.
 TEST_F(FrontDoor, RunRefusesNamesThatTheBuildCannotHave)
 {
