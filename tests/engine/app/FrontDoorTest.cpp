@@ -199,6 +199,20 @@ TEST_F(FrontDoor, SetupInstallsAPackageAlthoughAListIsOutOfOrder)
     }
 }
 
+// The user may have settings for the PC's own compiler, no name, as in a container, and a folder for temporary files where no program can start.
+TEST_F(FrontDoor, SetupConfiguresTheLibrariesOnOddPCs)
+{
+    Take("tools/setup");
+    PutScript("bin/dpkg-query", "echo install ok installed\n");
+    PutScript("bin/id", "[ \"$1\" != -un ] && exec /usr/bin/id \"$@\"\n");
+    PutScript("bin/apt-cache", "echo Version: 1\n");
+    PutScript("bin/apt-get", "case $* in *indextargets*) echo deb-src http://localhost/debian/ stable main ;; *\\ source\\ *)\n"
+                             "    package=${*##* }\n    mkdir \"${package%=*}-1\"\n"
+                             "    echo 'echo \"configures for $CHOST$CC$CXX$LDFLAGS\" >&2; exit 1' > \"${package%=*}-1/configure\" ;;\nesac\n");
+    HostCommand setup("cd '" + m_checkout.string() + "' && PATH=\"$PWD/bin:$PATH\" XDG_CACHE_HOME=$PWD CC=gcc CXX=g++ LDFLAGS=-s tools/setup");
+    EXPECT_EQ(setup.EndByItself(), 1);
+    EXPECT_NE(setup.Seen().find("\nconfigures for powerpc-linux-gnu\n"), std::string::npos) << setup.Seen();
+}
 
 TEST_F(FrontDoor, BuildsForTheTargetWhateverTheEnvironmentSays)
 {
