@@ -14,6 +14,12 @@ namespace {
 
 class FrontDoor : public testing::Test {
 protected:
+    // Git's hooks set these, and may run the tests. The commands here would change the checkout from which they come.
+    FrontDoor()
+    {
+        for (const char* const name : {"GIT_DIR", "GIT_WORK_TREE", "GIT_INDEX_FILE"})
+            unsetenv(name);
+    }
     // Copies a script of the real checkout into the test's own checkout.
     void Take(const char* script)
     {
