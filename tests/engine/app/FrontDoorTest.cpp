@@ -596,6 +596,23 @@ TEST_F(FrontDoor, ACheckoutThatWasMovedIsBuiltInItsNewPlace)
     }
 }
 
+// Root's libraries, with which "sudo ./run" has built, lie where the user may not look.
+TEST_F(FrontDoor, WhatAnotherUserHasBuiltIsBuiltWithOnesOwnLibraries)
+{
+    TakeBuild("enable_language(C)\ninclude_directories(${FQ_LIBRARIES})\nadd_library(engine STATIC engine.c)\n");
+    Put("engine.c", "#include \"library.h\"\n");
+    for (const char* const owner : {"root", "user"}) {
+        const fs::path libraries = m_root.HostPath() / owner;
+        fs::create_directory(libraries);
+        std::ofstream(libraries / "library.h") << "";
+        PutScript("tools/setup", "echo '" + libraries.string() + "'\n");
+        HostCommand build("'" + m_checkout.string() + "/tools/build' test engine");
+        EXPECT_EQ(build.EndByItself(), 0) << owner << ": " << build.Seen();
+        fs::remove_all(libraries);
+        fs::create_symlink(libraries, libraries);  // can't be read by anybody, not even if root runs the tests
+    }
+}
+
 TEST_F(FrontDoor, BuildsWaitForEachOther)
 {
     TakeBuild("add_custom_target(long COMMAND sh -c \"touch begun; while [ ! -e end ]; do sleep 0.1; done\" WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} VERBATIM)\n"
