@@ -14,6 +14,12 @@ namespace {
 
 class FrontDoor : public testing::Test {
 protected:
+    // Git's hooks set these, and may run the tests. The commands here would change the checkout from which they come.
+    FrontDoor()
+    {
+        for (const char* const name : {"GIT_DIR", "GIT_WORK_TREE", "GIT_INDEX_FILE"})
+            unsetenv(name);
+    }
     // Copies a script of the real checkout into the test's own checkout.
     void Take(const char* script)
     {
@@ -197,6 +203,28 @@ TEST_F(FrontDoor, SetupInstallsAPackageAlthoughAListIsOutOfOrder)
         EXPECT_FALSE(fs::exists(m_checkout / "removed")) << "the user may need the packages that exclude these";
         EXPECT_EQ(setup.Seen().ends_with("The set-up has failed. All that it said is in " + (m_checkout / "build/setup.log\n").string()), status != 0) << setup.Seen();
     }
+}
+
+// The user may have settings for the PC's own compiler, no name, as in a container, and a folder for temporary files where no program can start.
+TEST_F(FrontDoor, SetupConfiguresTheLibrariesOnOddPCs)
+{
+    Take("tools/setup");
+    PutScript("bin/dpkg-query", "echo install ok installed\n");
+    PutScript("bin/id", "[ \"$1\" != -un ] && exec /usr/bin/id \"$@\"\n");
+    PutScript("bin/apt-cache", "echo Version: 1\n");
+    PutScript("bin/apt-get", "case $* in *indextargets*) echo deb-src http://localhost/debian/ stable main ;; *\\ source\\ *)\n"
+                             "    package=${*##* }\n    mkdir \"${package%=*}-1\"\n"
+                             "    echo 'echo \"configures for $CHOST$CC$CXX$LDFLAGS\" >&2; exit 1' > \"${package%=*}-1/configure\" ;;\nesac\n");
+    HostCommand setup("cd '" + m_checkout.string() + "' && PATH=\"$PWD/bin:$PATH\" XDG_CACHE_HOME=$PWD CC=gcc CXX=g++ LDFLAGS=-s tools/setup");
+    EXPECT_EQ(setup.EndByItself(), 1);
+    EXPECT_NE(setup.Seen().find("\nconfigures for powerpc-linux-gnu\n"), std::string::npos) << setup.Seen();
+}
+
+TEST_F(FrontDoor, BuildsForTheTargetWhateverTheEnvironmentSays)
+{
+    TakeBuild("enable_language(C)\nadd_custom_target(short)\n");
+    HostCommand build("CFLAGS=--unknown LDFLAGS=--unknown '" + m_checkout.string() + "/tools/build' test short");
+    EXPECT_EQ(build.EndByItself(), 0) << build.Seen();
 }
 
 // The build would be broken for all programs, and remain so.
@@ -565,6 +593,23 @@ TEST_F(FrontDoor, ACheckoutThatWasMovedIsBuiltInItsNewPlace)
         EXPECT_EQ(moved.EndByItself(), 0) << moved.Seen();
         EXPECT_TRUE(fs::exists(place / "built")) << way;
         EXPECT_FALSE(fs::exists(m_checkout / "built")) << way;
+    }
+}
+
+// Root's libraries, with which "sudo ./run" has built, lie where the user may not look.
+TEST_F(FrontDoor, WhatAnotherUserHasBuiltIsBuiltWithOnesOwnLibraries)
+{
+    TakeBuild("enable_language(C)\ninclude_directories(${FQ_LIBRARIES})\nadd_library(engine STATIC engine.c)\n");
+    Put("engine.c", "#include \"library.h\"\n");
+    for (const char* const owner : {"root", "user"}) {
+        const fs::path libraries = m_root.HostPath() / owner;
+        fs::create_directory(libraries);
+        std::ofstream(libraries / "library.h") << "";
+        PutScript("tools/setup", "echo '" + libraries.string() + "'\n");
+        HostCommand build("'" + m_checkout.string() + "/tools/build' test engine");
+        EXPECT_EQ(build.EndByItself(), 0) << owner << ": " << build.Seen();
+        fs::remove_all(libraries);
+        fs::create_symlink(libraries, libraries);  // can't be read by anybody, not even if root runs the tests
     }
 }
 
