@@ -333,6 +333,9 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nint f(void)\n{\n    if (number)\n        number = 0;\n    }\n    NewOccurrence();\n    number = 1;\n    return 0;\n}\n", ":7: this stands outside of all functions. Above it, a } is too many or a { is missing"},
         {"#include \"mine.h\"\nstruct Pair { int low, };\n", ":2:24: error: expected identifier or '(' before '}' token"},
         {"#include \"mine.h\"\nvoid f(struct LStr*** words) { Print(\"%s\", words[0][0]->str); }\n", ":2: Print needs %H and the String itself"},
+        {"\xEF\xBB\xBF#include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
+        {"/* steps */ #include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
+        {"#include \"beside.h\"\n// #include \"mine.h\"\nint f(void) { return 0; }\n", ": error: #include \"mine.h\" is missing"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\n/* int number, or\n %zu */ void f(long long a) { Print(\"%-5.1f%% int number %lld\", number * .5, a); } // Print(\"%n\")\n", nullptr, true},
     };
     const TempRoot root;
@@ -360,6 +363,12 @@ TEST(UnitCode, IsExplained)
         EXPECT_NE(said.find(c.reason ? source + c.reason : ""), std::string::npos) << c.code << said;
         EXPECT_LE(std::count(said.begin(), said.end(), '\n'), c.reason ? 5 : 0) << c.code << said;
     }
+
+    // Another header may include that of the unit.
+    std::ofstream(folder + "/steps/all.h") << "# include <mine.h>\n";
+    std::ofstream(source) << "#include \"steps/all.h\"\nResumePoint Main(struct QElement* element) { return RunIsDone(); }\n";
+    HostCommand indirect(compile);
+    EXPECT_EQ(indirect.EndByItself(), 0) << indirect.Seen();
 
     // The unit's own headers can have the same mistakes.
     std::ofstream(folder + "/next.h") << "static ResumePoint Last(struct QElement* element) { return RunIsDone(); }\n"
