@@ -7,7 +7,7 @@ static ResumePoint Next(struct QElement* element)
 {
     if (IsStopped() || !lines || number == (*lines)->size[0])
         return RunIsDone();
-    if (!TakeValue(&(*lines)->items[number], "%f", reading)) {
+    if (!TakeValue(&(*lines)->items[number], "%f;", reading)) {
         Print("Line %d has no number", ++number);
         return Next;
     }

@@ -13,11 +13,10 @@
 #include <csignal>
 #include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
 #include <ctime>
 #include <fcntl.h>
 #include <iterator>
-#include <memory>
-#include <new>
 #include <poll.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -109,16 +108,18 @@ void WriteToConsole(std::string_view text, TextKind kind)
     constexpr size_t kLongest = 3;  // bytes of a converted character
     size_t place = 0;
     for (size_t size = 1; place < text.size() && (size = SizeOfCharacter(text.substr(place))); place += size) {}
-    const std::unique_ptr<char[]> converted(place < text.size() ? new (std::nothrow) char[kLongest * text.size()] : nullptr);
-    if (!converted)  // also without memory: the text as it is tells more than none
+    // Without memory, the text is written as it is. Operator new would rather use the reserve that programs need then.
+    char* const converted = place < text.size() ? static_cast<char*>(malloc(kLongest * text.size())) : nullptr;
+    if (!converted)
         return gErrors.Write(text, kind);
-    char* end = converted.get();
+    char* end = converted;
     for (place = 0; place < text.size();) {
         const size_t size = SizeOfCharacter(text.substr(place));
         end = size ? std::copy_n(&text[place], size, end) : WriteCharacter(text[place], end);
         place += std::max<size_t>(size, 1);
     }
-    gErrors.Write({converted.get(), size_t(end - converted.get())}, kind);
+    gErrors.Write({converted, size_t(end - converted)}, kind);
+    free(converted);
 }
 
 void PrintConsoleLine(TextKind kind, const char* format, ...)

@@ -17,7 +17,7 @@
 //   cluster Reading level DBL unit String    a cluster, with the names and types of its fields
 //   enum   Mode U16 Off Very_fast            named numbers, stored as U8, U16 or U32. The code calls them Mode_Off and Mode_Very_fast;
 //                                            people see "Off" and "Very fast"
-//   quantity Speed DBL km/h                  numbers with a unit of measurement. The code gets them in base units, here m/s
+//   quantity Speed DBL km/h                  numbers with a unit of measurement. The code and defaults have them in base units, here m/s
 //   fixed  Gain signed 16 4                  fixed-point numbers of 16 bits, 4 of them before the point. If the line ends with "overflow",
 //                                            each number also tells whether it was cut to fit. AddValue and TakeValue don't know them:
 //                                            copy "gain / 4096.0" to a kept DBL, with 4096 for 12 bits behind the point

@@ -387,7 +387,7 @@ static __attribute__((noinline, unused)) int TakeValueFrom(const char* text, int
     return isThere;
 }
 
-/* TakeValue(&line, "%f", level) reads a value from the beginning of the text and removes it there. For a String, "%s" is a
+/* TakeValue(&line, "%f;", level) reads a value from the beginning of the text and removes it there. For a String, "%s" is a
    word. Returns 0 if there is no value, or if it doesn't fit the type. The value is then unchanged, and so is the text, except
    that an empty column is removed: "%f;" removes the ";". If only blanks are left, they are an empty column, too. The last column
    needs no ";", but any other text of the format. */
@@ -403,7 +403,7 @@ static inline int TakeValueAs(struct LStr*** text, const char* format, struct Ta
     return isThere;
 }
 
-/* TakeValueAt(line, &place, "%f", level) reads a value at a place in the text and moves the place behind it.
+/* TakeValueAt(line, &place, "%f;", level) reads a value at a place in the text and moves the place behind it.
    Use it for long texts, because TakeValue moves the whole rest of the text on each call. Declare "keep place
    I32" and start with 0. If the text has become shorter than the place, nothing is read. */
 static inline int PlaceIn(struct LStr** text, int place) { return place >= 0 && place < TextLength(text) ? place : TextLength(text); }

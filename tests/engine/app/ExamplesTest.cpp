@@ -72,7 +72,7 @@ TEST_F(Examples, SmoothReadsOneFileAndAppendsToAnother)
 {
     Copy("smooth");
     const fs::path folder = m_root.HostPath() / "c/smooth";
-    std::ofstream(folder / "readings.txt") << "20\nnone\n28\n";
+    std::ofstream(folder / "readings.txt") << "20\n21,5\n28\n";
     std::ofstream(folder / "results.txt") << "before\n";
     StartAndSee({"20.00   20.00", "Line 2 has no number", "28.00   22.00", "smooth.kq has ended"});
     std::ifstream in(folder / "results.txt");
