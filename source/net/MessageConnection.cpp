@@ -122,6 +122,13 @@ void MessageConnection::WatchPeer() const
         DBG_REPORT(kDPrintf, "The engine won't notice if this connection breaks, err=" << err);
 }
 
+void MessageConnection::SendLatestValues() const
+{
+    constexpr int32_t kSentSoon = 4 << 10;
+    if (const MgErr err = NCSetOption(m_socket, kNCMostUnsent, &kSentSoon))
+        DBG_REPORT(kDPrintf, DbgFmtAddr(Peer()) << " will get old values if its line is slow, err=" << err);
+}
+
 // -- Writing. A long message is sent in parts, each of which shows that the peer still reads
 
 MgErr MessageConnection::Send(std::unique_ptr<ConnWriteQueElm> message, ConnWriteQueue::Options options, OrNull<bool*> added)

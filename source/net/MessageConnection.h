@@ -53,6 +53,9 @@ protected:
     // Has the system detect a peer that disappears without closing the connection, whatever the protocol does about
     // that.
     void WatchPeer() const;
+    // Keeps the system's send buffer small. On a slow line an answer would wait behind all that the buffer holds, while messages that
+    // wait in this engine are built with the latest values.
+    void SendLatestValues() const;
     MgErr CloseSocket();
 
     // The protocol implements these functions. Each of them may end the connection.

@@ -1,8 +1,6 @@
 #include "host/connection/RTProtocol.h"
-#include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "host/messages/RTConnWriteQueElm.h"
-#include "net/NConn.h"
 #include <algorithm>
 
 constinit ThMutex gRTRights = nullptr;
@@ -18,15 +16,11 @@ RTConnection::RTConnection(JQContext* context, RTProtocol* protocol, const NCAdd
     }
 }
 
-// Keeps the system's send buffer small. On a slow line an answer would wait behind all that the buffer holds, while messages that wait in
-// this engine are built with the latest values.
 void RTConnection::Accept(uint32_t socket)
 {
-    constexpr int32_t kSentSoon = 4 << 10;
     OpenWith(socket);
     WatchPeer();
-    if (const MgErr err = NCSetOption(socket, kNCMostUnsent, &kSentSoon))
-        DBG_REPORT(kDPrintf, "A host on a slow line will get old values, err=" << err);
+    SendLatestValues();
 }
 
 RTConnection::~RTConnection() { DSDisposeHandle(m_sendHandle); }

@@ -37,6 +37,7 @@ void FPConnection::Accept(uint32_t socket)
     const int32_t patience = PatienceWith(m_globals);
     if (const MgErr err = NCSetOption(socket, kNCPeerTimeout, &patience))
         DBG_REPORT(kDPrintf, "The engine won't notice if the connection to a panel client breaks, err=" << err);
+    SendLatestValues();
 }
 
 constexpr int32_t kMessageMs = 600'000;  // time to wait for the next part of a message that has begun

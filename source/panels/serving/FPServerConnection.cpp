@@ -201,6 +201,8 @@ void FPServerConnection::Establish(const std::string& clientNameOrNone)
 
 void FPServerConnection::CheckInactivity()
 {
+    if (IsWriting())  // the client can answer a ping only when it has read what is sent ahead of that
+        m_silentChecks = 0;
     // The clock would also count the time for which the engine itself was paused, and couldn't read what the client said.
     const uint64_t silence = uint64_t(m_silentChecks++) * gFP.pingInterval;
     (void)OccurWaitStart(&m_inactivityTimer, int32_t(gFP.pingInterval));

@@ -95,5 +95,5 @@ private:
     std::string m_clientName;
     OccurWait m_inactivityTimer = {};
     uint32_t m_calls = 0;  // number of calls to objects so far
-    uint32_t m_silentChecks = 0;  // calls of CheckInactivity since the client last sent something
+    uint32_t m_silentChecks = 0;  // calls of CheckInactivity since the client last sent something, or was being sent something
 };

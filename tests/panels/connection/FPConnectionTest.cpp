@@ -297,19 +297,64 @@ TEST_F(PanelClients, HearOnlyTheLatestAcknowledgement)
 
 // Connects clients that read nothing, so that the engine's messages for them pile up.
 struct SilentReaders : PanelTest {
+    static constexpr uint32_t kMuch = 4 << 20;
     FPServerConnection& ConnectAndReadNothing()
     {
-        constexpr size_t kMuch = 4 << 20;
         Client& client = ConnectAndAskIn();
         FPServerConnection& connection = *AllFPConnections()[0];
         SetBuffer(client.Socket(), SocketOption::kReceiveBuffer);
         SetBuffer(connection.Socket(), SocketOption::kSendBuffer);
-        FPMsgInfo much(kFPTagReply);
-        EXPECT_EQ(DSCopyBlockToHandle(much.data.Slot(), std::string(kMuch, 'x').data(), kMuch), kNoErr);
-        EXPECT_EQ(connection.SendPacket(std::move(much)), kNoErr);
+        Send(connection, kMuch);
         return connection;
     }
+    static void Send(FPServerConnection& connection, uint32_t size)
+    {
+        FPMsgInfo message(kFPTagReply);
+        EXPECT_EQ(DSCopyBlockToHandle(message.data.Slot(), std::string(size, 'x').data(), size), kNoErr);
+        EXPECT_EQ(connection.SendPacket(std::move(message)), kNoErr);
+    }
+    // Advances the clock, and waits until the engine's timers that were started earlier have fired.
+    void PassTime(int32_t ms)
+    {
+        bool isOver = false;
+        OccurWait wait{};
+        ASSERT_EQ(OccurWaitCreate(&wait, [](void* over) { *static_cast<bool*>(over) = true; }, &isOver), kNoErr);
+        EXPECT_EQ(OccurWaitStart(&wait, ms), kNoErr);
+        AdvanceClock(uint32_t(ms));
+        RunLoopUntil([&] { return isOver; });
+        OccurWaitDispose(&wait);
+    }
 };
+
+// As with a large picture on a slow line. The client can't answer pings that wait behind the message.
+TEST_F(SilentReaders, StayWhileTheyReadALongMessage)
+{
+    constexpr int32_t kPingMs = 20'000, kPings = 10;
+    Client& client = ConnectAndAskIn();
+    const uint32_t number = AllFPConnections()[0]->Number();
+    SetBuffer(client.Socket(), SocketOption::kReceiveBuffer, 64 << 10);
+    Send(*AllFPConnections()[0], kMuch);
+    std::string part(128 << 10, 0);
+    for (int32_t pings = 0; pings < kPings && HeldFPConnection(number); pings++) {
+        EXPECT_EQ(client.Receive(part.data(), int32_t(part.size())), kNoErr);
+        PassTime(kPingMs);
+    }
+    EXPECT_TRUE(HeldFPConnection(number));
+}
+
+// Values that the system has already taken can't be replaced by later ones.
+TEST_F(SilentReaders, LeaveMostMessagesWithTheEngine)
+{
+    constexpr int32_t kMessages = 8;
+    Client& client = ConnectAndAskIn();
+    FPServerConnection& connection = *AllFPConnections()[0];
+    SetBuffer(client.Socket(), SocketOption::kReceiveBuffer);
+    for (int32_t i = 0; i < kMessages; i++)
+        Send(connection, 64 << 10);
+    for (int32_t turns = 0; turns < 20; turns++)
+        RunLoop();
+    EXPECT_GT(connection.Queue().Count(), kMessages / 2);
+}
 
 TEST_F(SilentReaders, LoseTheirPlaceThoughTooMuchWaitsForThem)
 {
