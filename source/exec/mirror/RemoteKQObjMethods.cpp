@@ -201,15 +201,15 @@ static void TakeOperateValue(const RemoteKQMethod& method, ISetKQRunState& unit)
 {
     const std::string& data = method.Data();
     DSHeader* const header = HeaderOf(unit);
-    if (!header)
+    // Without data, this engine has set the value. Its code and panel clients have it already, and may have set another one since.
+    if (!header || data.empty())
         return;
-    if (const MgErr err = UpdateDCOFromOperateBuffer(header, method.Arguments()[0], data.empty() ? nullptr : data.data(), data.size())) {
+    if (const MgErr err = UpdateDCOFromOperateBuffer(header, method.Arguments()[0], data.data(), data.size())) {
         DBG_REPORT(kDWarnInternal, "A value that a host has set was refused, error " << err);
         return ShowWhatTheCodeHas(header, method.Arguments()[0]);
     }
     Component<IRemotePanel>::Get().FPPUpdateFPDCO(header->owner, method.Arguments()[0]);  // mirrors are told by this method itself
-    if (!data.empty())
-        ShowWhatBecameOf(header, method.Arguments()[0], {reinterpret_cast<const uint8_t*>(data.data()), data.size()});
+    ShowWhatBecameOf(header, method.Arguments()[0], {reinterpret_cast<const uint8_t*>(data.data()), data.size()});
 }
 
 // -- The methods

@@ -1,8 +1,10 @@
 // Development hosts and panel clients see what running programs write to their panels.
+#include "core/signals/Notifier.h"
 #include "engine/support/PanelClients.h"
 #include "engine/support/PanelHost.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/mirror/RemoteKQObj.h"
+#include "exec/panel/DCOTransfer.h"
 #include "panels/connection/FPProtocolGlobals.h"
 #include "panels/updates/ExtraDCOInfo.h"
 #include "panels/updates/RemoteChanges.h"
@@ -361,10 +363,11 @@ TEST_F(PanelValues, AreTheSameForAClientWhoSetsOneWhileAProgramDoes)
 }
 
 // An echo of a value could overwrite the client's next one. Once the client pauses, it gets the present value, which a program may have set.
-TEST_F(PanelValues, ArentToldToWhoSetsThemUntilHeRests)
+TEST_P(PanelValuesForAll, ArentToldToWhoSetsThemUntilHeRests)
 {
     constexpr uint32_t kOfProgram = 3, kLast = 23, kRests = 10;  // kRests: pauses that a busy machine may cause
     m_unit->SetPurgeability(false);
+    Connect().OpenPanel();
     const uint32_t ref = ShowToClient();
     m_client->SayOf(ref, kFPRequestControl);
     (void)HearUntil(*m_client, kFPControlGranted);
@@ -382,6 +385,31 @@ TEST_F(PanelValues, ArentToldToWhoSetsThemUntilHeRests)
     for (uint32_t heard = 0; heard != kLast; told += heard != 0)
         heard = hear();
     EXPECT_LE(told, kRests);
+    m_unit->SetPurgeability(true);
+}
+
+// A program takes a command and sets it to 0, while the host is still being told of the command.
+TEST_F(PanelValues, ArentSetAgainBehindTheProgram)
+{
+    struct Program final : fq::jq::services::INotificationEventHandler {
+        explicit Program(DSHeader* of) : header(of) {}
+        int32_t AddRef() override { return 1; }
+        int32_t Release() override { return 1; }
+        void Process(const fq::jq::services::INotificationEvent**, unsigned int) override
+        {
+            const int32_t none = 0;
+            EXPECT_EQ(WriteDCOTransferData(header, kStep, &none, kTransferAlways, nullptr, nullptr, 0), kNoErr);
+        }
+        DSHeader* const header;
+    } program(m_unit->m_execution.DataBlock()->Header());
+    m_unit->SetPurgeability(false);
+    Connect().OpenPanel();
+    ASSERT_EQ(InitNotifireModule(), kNoErr);
+    const std::vector<uint32_t> setValues = {26};
+    const uint32_t cookie = CreateNotifier(&program, &setValues);
+    SetStep(5);
+    EXPECT_EQ(DestroyNotifier(cookie), kNoErr);
+    EXPECT_EQ(Get(m_unit, kStep), 0);
     m_unit->SetPurgeability(true);
 }
 
