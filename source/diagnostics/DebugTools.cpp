@@ -374,17 +374,17 @@ void CallDbgInfo(const char* fileOrNone, int32_t lineOrNone, const char* rcsidOr
 }
 
 // Logs a line for callers that show it themselves. A DebugStream would show it again, and cut it.
-static void LogWithoutEcho(const std::string& line, _DebugOutputLevel severity)
+static void LogWithoutEcho(const std::string& line, _DebugOutputLevel severity, std::source_location where = std::source_location::current())
 {
     const Temporarily quiet(&gEchoes, false);
-    DbgOutput(_fileName_, __LINE__, _rcsid_, severity, line.c_str());
+    DbgOutput(where.file_name(), int32_t(where.line()), _rcsid_, severity, line.c_str());
 }
 
-void TellUser(const std::string& line, _DebugOutputLevel severity)
+void TellUser(const std::string& line, _DebugOutputLevel severity, std::source_location where)
 {
     {
         const AlwaysLogged event;
-        LogWithoutEcho(line, severity);
+        LogWithoutEcho(line, severity, where);
     }
     const ThMutexHolder lock(gDbgRights);
     if (gDebugging)

@@ -13,6 +13,7 @@
 #include "platform/OutsideApi.h"
 #include "text/strings/CPStr.h"
 #include "text/strings/StringOutput.h"
+#include <source_location>
 
 // Settings for messages. All code reads and writes them without a lock.
 struct DbgInfoSettings {
@@ -51,7 +52,7 @@ void CallDbgInfo(const char* fileOrNone, int32_t lineOrNone, const char* rcsidOr
 // run programs: it prints to the error stream, as programs do, and its lines are always logged. Announce is
 // for what the engine says about itself, such as its version: it prints to the output stream, which can be
 // hidden to see only the programs' lines.
-void TellUser(const std::string& line, _DebugOutputLevel severity);
+void TellUser(const std::string& line, _DebugOutputLevel severity, std::source_location where = std::source_location::current());
 void Announce(const std::string& line);
 
 extern "C" {  // external code calls these by name

@@ -149,7 +149,7 @@ TEST(CallDbgInfo, CountsRepeatedLinesAndStillHasWhatMatters)
     EXPECT_THAT(log, testing::HasSubstr("\nanother line\n"));
     EXPECT_THAT(log, testing::Not(testing::HasSubstr("second")));
     EXPECT_THAT(log, testing::ContainsRegex("\n[0-9/]+ [0-9:.]+[^\n]*  pump.kq has ended\n"));
-    EXPECT_THAT(log, testing::HasSubstr("mixer.kq has problems"));
+    EXPECT_THAT(log, testing::ContainsRegex("\ntests/diagnostics/DebugToolsTest.cpp\\([0-9]+\\) : DWarn: mixer.kq has problems\n"));
     EXPECT_LE(StdStringReplaceAll(&log, "no answer", ""), 23);
 }
 
