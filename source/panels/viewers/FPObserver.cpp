@@ -5,7 +5,7 @@
 #include "panels/serving/FPServerConnection.h"
 #include "units/Gexon.h"
 
-FPObserver::FPObserver() : m_created(UptimeInSecs()) {}
+FPObserver::FPObserver() : m_created(UptimeInSecs()), m_statusTime(m_created) {}
 
 void FPObserver::SetFPObserverStatusInternal(Status status)
 {

@@ -45,7 +45,7 @@ public:
 private:
     friend class FPObserverList;
     const uint32_t m_created;
-    uint32_t m_statusTime = 0;
+    uint32_t m_statusTime;
     Status m_status = kWatches;
     uint32_t m_turn = 0;  // increases with each observer; the unit's list begins with the newest
     FPObserver* m_next = nullptr;

@@ -999,10 +999,12 @@ TEST_F(PanelClientsOfTheEngine, AreListedForPrograms)
     UHandle records = nullptr;
     ASSERT_EQ(Component<IPanelServer>::Get().ConnectionStatus(true, &records), kNoErr);
     const DataPtr connections(&records, GetFPConnStatusTD());
-    constexpr size_t kStatus = 16, kSize = 72, kFirst = 8;
+    constexpr size_t kStatus = 16, kCreated = 24, kTime = 16, kSize = 72, kFirst = 8;
     EXPECT_EQ(connections.NumElts(), 2);
     EXPECT_EQ(WordAt(std::string(*records, *records + kFirst + 2 * kSize), (kFirst + kStatus) / 4), 2u);
-    EXPECT_EQ(WordAt(std::string(*records, *records + kFirst + 2 * kSize), (kFirst + kSize + kStatus) / 4), 0u);
+    const std::string watches(*records + kFirst + kSize, *records + kFirst + 2 * kSize);
+    EXPECT_EQ(WordAt(watches, kStatus / 4), 0u);
+    EXPECT_EQ(watches.substr(kCreated, kTime), watches.substr(kCreated + kTime, kTime)) << "the client watches since it opened the panel";
     (void)GetFPConnStatusTD().DeflateDatum(&records, 0);
 }
 
