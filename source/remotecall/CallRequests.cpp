@@ -28,6 +28,7 @@ private:
         if (Error())
             reader.SkipRest();
     }
+    OrNull<ConstPStr> WhyUnreadable() const override { return m_whyUnreadable[0] ? m_whyUnreadable : nullptr; }
 
     void ReadCall(TCPPacketInflateHelper& reader)
     {
@@ -63,6 +64,8 @@ private:
             return kFailureErr;
         MgErr err = MakeRoom(terminal, &param.data);
         err = err ? err : terminal.Read(reader, size, param.data, kCmpAnyTypedef, version, context);
+        if (err == kFailureErr && !reader.SizeOfTypeLike(terminal.type, terminal.flatType, kCmpAnyTypedef, version))
+            PPrintf(m_whyUnreadable, "\"%p\" type descriptor does not match", terminal.type.GetName());
         reader.Skip(size);
         return err;
     }
@@ -169,6 +172,7 @@ private:
     uint32_t m_ref = 0;
     TDRFunction m_pane;
     KQCallParams m_params;
+    uint8_t m_whyUnreadable[256] = {};
     // Storage for the values of the inputs:
     std::vector<uint64_t> m_numbers;
     std::vector<std::unique_ptr<JqVariant>> m_values;

@@ -20,7 +20,7 @@ void TCPServerRequestHandler::Handle(std::unique_ptr<TCPServerRequestHandler> re
 void TCPServerRequestHandler::Execute(std::unique_ptr<TCPServerRequestHandler> request)
 {
     if (request->m_error)
-        return request->RespondWithError(nullptr);
+        return request->RespondWithError(request->WhyUnreadable());
     bool answersLater = false;
     if (const MgErr err = CodeOf([&] { answersLater = request->ExecuteSelf(); })) {
         request->SetError(err);

@@ -57,6 +57,7 @@ protected:
 
 private:
     virtual void InflateFromFlat() = 0;
+    virtual OrNull<ConstPStr> WhyUnreadable() const { return nullptr; }  // a text for the error that InflateFromFlat has set
     virtual bool CanExecuteImmediatelySelf() const = 0;
     // Returns true if it answers later. The code that completes the request then deletes it.
     virtual bool ExecuteSelf() = 0;

@@ -240,6 +240,7 @@ TEST_F(RemoteCall, UnitsAreCalledWithTheValuesThatAreGiven)
             PutTyped(packet, 0, GetfD(), &wrong);
         });
         EXPECT_EQ(reply.header.err, kFailureErr);
+        EXPECT_EQ(std::string(*reply.body.Get(), *reply.body.Get() + reply.header.length), "\x25\"left\" type descriptor does not match");
         Send(TSMessageHeader{0, kTSReleaseRef, unit, 0});
         Ask(&reply, kTSCallSend, [&](TCPServerPacket& packet) { packet.PutLong(unit); });
         EXPECT_EQ(reply.header.err, kArgErr) << "a released reference was called";
