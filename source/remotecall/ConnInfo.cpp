@@ -1,6 +1,8 @@
 #include "remotecall/ConnInfo.h"
 #include "core/DebugStream.h"
 #include "core/Surely.h"
+#include "diagnostics/AlwaysLogged.h"
+#include "net/DbgFmtAddr.h"
 #include "net/NetErrors.h"
 #include "remotecall/ServerLog.h"
 #include <algorithm>
@@ -142,7 +144,12 @@ void ConnInfo::HasRead()
 uint32_t ConnInfo::BodySize()
 {
     static constexpr const char* kRefusals[] = {"", "Should have been greeting", "Message out of range", "Message in wrong direction", "Only one greeting"};
-    if (const MessageValidity validity = CheckMessageValidity(m_header.msg)) {
+    const MessageValidity validity = CheckMessageValidity(m_header.msg);
+    if (!m_established && (validity || m_header.length > LongestBody())) {  // in the other byte order, a greeting seems to be very long
+        const AlwaysLogged event;
+        DBG_REPORT(kDPrintf, DbgFmtAddr(Peer()) << " doesn't begin with a greeting, and is disconnected. Are its numbers big-endian?");
+    }
+    if (validity) {
         LogHeader(kImportant, kRefusals[validity]);
         (void)Close(kArgErr);
     }

@@ -66,17 +66,13 @@ TEST_F(ServerConnections, AgreeOnAVersionFirst)
     }
 }
 
-TEST_F(ServerConnections, AnswerPingsAndOnlyAfterTheGreeting)
+TEST_F(ServerConnections, AnswerPings)
 {
     Client& client = ConnectAndGreet();
     client.Send(kTSPingSend, 0x1234);
     const TSReply reply = client.Receive();
     EXPECT_EQ(reply.header.msg, kTSPingReturn);
     EXPECT_EQ(reply.header.uniqueID, 0x1234u);
-
-    Client& rude = Connect();
-    rude.Send(kTSPingSend, 1);
-    EXPECT_TRUE(rude.IsClosed());
 }
 
 // Two engines that call each other may use equal numbers for different objects. On each connection a refnum belongs to the engine that
@@ -202,9 +198,17 @@ TEST_F(ServerConnections, EndAtWhatIsNoMessageForThem)
         client.Send(msg, 0, "abc");
         EXPECT_TRUE(client.IsClosed()) << msg;
     }
-    Client& boaster = Connect();
-    boaster.SendBytes(Longs({0, kTSClientSaysHeaveno, 6, 0x40000000}));
-    EXPECT_TRUE(boaster.IsClosed()) << "a client that hasn't logged in may announce a message of 1 GB";
+}
+
+// The second one sends its numbers in the wrong byte order.
+TEST_F(ServerConnections, EndAndAreLoggedIfTheClientDoesntGreetProperly)
+{
+    for (const std::string& first : {Client::Message(kTSPingSend, 1), Longs({0, kTSClientSaysHeaveno, 0x06000000, 0x08000000, 0x02800110, 0}), std::string("GET / HTTP/1.1\r\n\r\n")}) {
+        Client& client = Connect();
+        client.SendBytes(first);
+        EXPECT_TRUE(client.IsClosed());
+        EXPECT_TRUE(Reported("doesn't begin with a greeting")) << testing::PrintToString(first);
+    }
 }
 
 // Makes pings with contents, which are answered in order. Empty ones may be answered earlier, while the main thread is busy.
