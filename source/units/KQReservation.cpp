@@ -212,7 +212,14 @@ static void Prepare(CloneReservations* unprepared)
     }
 }
 
+// After an error GetReady wasn't called.
 KQReservation::~KQReservation()
+{
+    if (s_pass && s_pass->outermost == this)
+        delete std::exchange(s_pass, nullptr);
+}
+
+void KQReservation::GetReady()
 {
     if (m_pass->outermost != this)
         return;
@@ -404,7 +411,12 @@ void KQReservation::RunProcs(DataSpace* dataSpace)
             m_pass->probes.push_back(probe);
 }
 
-static void Repeat(const KQReservation::Root& root, bool reserve) { KQReservation(reserve, KQReservation::kOrdinary).Do(root); }
+static void Repeat(const KQReservation::Root& root, bool reserve)
+{
+    KQReservation reservation(reserve, KQReservation::kOrdinary);
+    reservation.Do(root);
+    reservation.GetReady();
+}
 
 static void AddUnprepared(DataSpace* dataSpace, CloneReservations* unprepared)
 {
@@ -556,6 +568,7 @@ template <class Request> static void Reserve(bool reserve, KQReservation::Kind k
     try {
         KQReservation reservation(reserve, kind);
         request(reservation);
+        reservation.GetReady();
     } catch (const std::bad_alloc&) {  // from here on it would be unknown what is reserved
         DBG_REPORT(kDAbort, "Quormex ran out of memory in KQReservation, leaving the execution system in an unrecoverable state.");
     }

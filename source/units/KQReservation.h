@@ -41,6 +41,10 @@ public:
     // Or call this for each of several requests. They count separately, and the main thread waits for code that prepares runs only after the last one.
     void DoNext(const Root& root);
 
+    // Call last. The thread's outermost request has the reserved code get ready, which runs programs; nested ones leave that to it.
+    // Throws std::bad_alloc.
+    void GetReady();
+
     // Add what is found during the request, so that it is reserved or released with the rest.
     void VisitUnit(OrNull<Gexon*> unit);
     void VisitDataSpace(OrNull<DataSpace*> dataSpace);  // null does nothing

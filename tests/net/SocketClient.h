@@ -14,11 +14,11 @@
 #include <utility>
 
 // Makes a buffer small, so that few data are on their way between the two ends.
-inline void SetBuffer(uint32_t connection, SocketOption which)
+inline void SetBuffer(uint32_t connection, SocketOption which, int32_t size = 4096)
 {
     int32_t fd = -1;
     EXPECT_EQ(NCGetRawNetObject(connection, &fd), kNoErr);
-    EXPECT_EQ(SocketSetOption(fd, which, 4096), 0);
+    EXPECT_EQ(SocketSetOption(fd, which, size), 0);
 }
 
 // Returns whether the system notices when the peer vanishes.

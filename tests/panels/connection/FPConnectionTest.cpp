@@ -297,9 +297,9 @@ TEST_F(PanelClients, HearOnlyTheLatestAcknowledgement)
 
 // Connects clients that read nothing, so that the engine's messages for them pile up.
 struct SilentReaders : PanelTest {
+    static constexpr uint32_t kMuch = 4 << 20;
     FPServerConnection& ConnectAndReadNothing()
     {
-        constexpr size_t kMuch = 4 << 20;
         Client& client = ConnectAndAskIn();
         FPServerConnection& connection = *AllFPConnections()[0];
         SetBuffer(client.Socket(), SocketOption::kReceiveBuffer);
@@ -330,10 +330,13 @@ struct SilentReaders : PanelTest {
 TEST_F(SilentReaders, StayWhileTheyReadALongMessage)
 {
     constexpr int32_t kPingMs = 20'000, kPings = 10;
-    const uint32_t number = ConnectAndReadNothing().Number();
-    std::string part(256 << 10, 0);
+    Client& client = ConnectAndAskIn();
+    const uint32_t number = AllFPConnections()[0]->Number();
+    SetBuffer(client.Socket(), SocketOption::kReceiveBuffer, 64 << 10);
+    Send(*AllFPConnections()[0], kMuch);
+    std::string part(128 << 10, 0);
     for (int32_t pings = 0; pings < kPings && HeldFPConnection(number); pings++) {
-        EXPECT_EQ(m_clients.back()->Receive(part.data(), int32_t(part.size())), kNoErr);
+        EXPECT_EQ(client.Receive(part.data(), int32_t(part.size())), kNoErr);
         PassTime(kPingMs);
     }
     EXPECT_TRUE(HeldFPConnection(number));
