@@ -76,6 +76,11 @@ void FPAsyncRefList::FinishThoseOfResets()
     FinishIf([](FPAsyncRef& ref) { return ref.NeedReset(); });
 }
 
+void FPAsyncRefList::FinishThoseOfCalls()
+{
+    FinishIf([](const FPAsyncRef& ref) { return dynamic_cast<const FPSubKQAsyncRef*>(&ref); });
+}
+
 bool FPAsyncRefList::Cancel(uint32_t asyncRef)
 {
     const auto found = m_refs.find(asyncRef);

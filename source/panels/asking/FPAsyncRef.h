@@ -52,6 +52,8 @@ public:
     void Finish(uint32_t asyncRef);                     // does nothing if there is none
     void FinishAll(OrNull<const Gexon*> unit = nullptr);  // those of one unit, or all
     void FinishThoseOfResets();
+    void FinishThoseOfCalls();                          // those of FPSubKQAsyncRef
+    bool IsEmpty() const { return m_refs.empty(); }
     bool Cancel(uint32_t asyncRef);                     // false if it isn't in this list
 
 private:

@@ -123,6 +123,7 @@ MgErr FPServerConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* 
         message.call = ~m_calls++;  // the sequence numbers of messages never get this high
         if (const MgErr err = attributeCalls.Add(ref, message.call, infoInOut->local, dataSpace ? dataSpace->Header()->unit : nullptr))
             return err;
+        AwaitAnswer();
     }
     const uint32_t call = message.call;
     return attributeCalls.AfterSending(SendPacket(std::move(message)), ref, call);

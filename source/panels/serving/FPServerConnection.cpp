@@ -184,7 +184,11 @@ void FPServerConnection::LogNetTraffic(const Passed& message)
 
 // -- Inactive clients
 
-void FPServerConnection::HasRead() { m_silentChecks = 0; }
+void FPServerConnection::HasRead()
+{
+    m_silentMs = 0;
+    m_isAsleep = false;
+}
 
 void FPServerConnection::Establish(const std::string& clientNameOrNone)
 {
@@ -199,20 +203,53 @@ void FPServerConnection::Establish(const std::string& clientNameOrNone)
         (void)OccurWaitStart(&m_inactivityTimer, int32_t(gFP.pingInterval));
 }
 
+static uint32_t MsToCheckWhileAwaited() { return std::min(gFP.pingInterval, 2500u); }
+
 void FPServerConnection::CheckInactivity()
 {
-    if (IsWriting())  // the client can answer a ping only when it has read what is sent ahead of that
-        m_silentChecks = 0;
+    constexpr uint32_t kToReadSecs = 10;
+    // The client can answer only when it has read what is sent ahead of a ping or question.
+    if (IsWriting() && (!m_isAwaited || UptimeInSecs() - LastProgress() < kToReadSecs))
+        m_silentMs = 0;
+    m_isAwaited = !m_isAsleep && !(questions.IsEmpty() && attributeCalls.IsEmpty());
+    const uint32_t next = m_isAwaited ? MsToCheckWhileAwaited() : gFP.pingInterval;
     // The clock would also count the time for which the engine itself was paused, and couldn't read what the client said.
-    const uint64_t silence = uint64_t(m_silentChecks++) * gFP.pingInterval;
-    (void)OccurWaitStart(&m_inactivityTimer, int32_t(gFP.pingInterval));
+    const uint64_t silence = m_silentMs;
+    m_silentMs += next;
+    (void)OccurWaitStart(&m_inactivityTimer, int32_t(next));
+    if (m_isAwaited && silence >= 2 * next)
+        GoOnWithoutAnswers();
     if (IsStalled())
         End(kNetTimeoutErr);
     // Leaves the client time to answer a ping.
     else if (gFP.inactivityLimit && silence >= std::max(gFP.inactivityLimit, 2 * gFP.pingInterval))
         Close(kNoErr);  // a second call ends the connection, if the client doesn't read the goodbye either
-    else if (silence >= gFP.pingInterval)
+    else if (silence >= next)
         (void)SendPacket(FPMsgInfo(kFPKeepAlive));
+}
+
+void FPServerConnection::AwaitAnswer()
+{
+    if (m_isAwaited || OccurWaitStart(&m_inactivityTimer, int32_t(MsToCheckWhileAwaited())))
+        return;
+    m_isAwaited = true;
+    m_silentMs = MsToCheckWhileAwaited();
+}
+
+void FPServerConnection::GoOnWithoutAnswers()
+{
+    m_isAsleep = true;
+    uint32_t ref = 0;
+    const auto isUnconfirmed = [&](const ServedUnit& each) {
+        ref = each.ref;
+        return each.isForCall && !FindRemoteFPObserver(each.unit, this);
+    };
+    while (units.Any(isUnconfirmed)) {  // the client would open these panels when their calls are over
+        (void)SendPacket(FPMsgInfo(kFPKQClosed, ref));
+        (void)CloseKQForConnection(ref);
+    }
+    questions.FinishThoseOfCalls();
+    Surely([&] { attributeCalls.SignalAll(kConnClosedErr); });
 }
 
 // -- The end

@@ -38,6 +38,11 @@ public:
     void HasSetValue(const PanelViewer& viewer, int32_t element);
     void TellWhatIsShown();  // sends those current values now
 
+    // Call when a program begins to wait for an answer that the client gives by itself. If the client says nothing for five seconds, its PC
+    // may be asleep: then the program goes on without the answer, and doesn't ask again until the client says something.
+    void AwaitAnswer();
+    bool IsAsleep() const { return m_isAsleep; }
+
     size_t GetOpenKQRefCount() const override { return units.Count(); }
     MgErr Serve(const ServedUnit& unit);  // returns kMemErr
     // Takes a unit off the connection. Set `now` if the unit is about to be deleted. Returns kBadKQRefErr if the connection doesn't
@@ -76,6 +81,7 @@ private:
     void Refuse(const FPCommandInfo& command);
     void Release(const ServedUnit& unit, bool now);
     void CheckInactivity();
+    void GoOnWithoutAnswers();
     template <void (FPServerConnection::*kWork)()> static void OnTimer(void* number);
 
     // A value that was sent to the client.
@@ -95,5 +101,6 @@ private:
     std::string m_clientName;
     OccurWait m_inactivityTimer = {};
     uint32_t m_calls = 0;  // number of calls to objects so far
-    uint32_t m_silentChecks = 0;  // calls of CheckInactivity since the client last sent something, or was being sent something
+    uint64_t m_silentMs = 0;  // from one check of inactivity to the next, since the client last said something, or was being sent something
+    bool m_isAwaited = false, m_isAsleep = false;
 };

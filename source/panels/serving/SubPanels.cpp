@@ -12,8 +12,10 @@ static MgErr Ask(FPServerConnection& connection, FPMsgInfo&& message, uint32_t f
 {
     uint32_t number = 0;
     const MgErr err = CodeOf([&] {
-        if (waiting)
+        if (waiting) {
             OrThrow(connection.questions.Add(std::make_unique<FPSubKQAsyncRef>(unit, waiting), &number));
+            connection.AwaitAnswer();
+        }
         return connection.SendPacket(std::move(message.Saying(FPQuestionWords{number, flags})));
     });
     if (err && number)
@@ -71,7 +73,7 @@ bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, uint32_t panelWord)
 {
     DataSpace* const space = unit->m_execution.dataBlock;
     FPServerConnection* const connection = space ? CheckCallersForRemoteController(space->Header()).connection : nullptr;
-    if (!connection)
+    if (!connection || connection->IsAsleep())
         return false;
     RemoteFPObserver* const observer = FindRemoteFPObserver(unit, connection);
     if (!observer)
@@ -101,6 +103,8 @@ static bool CloseAt(const PanelViewer& viewer, Gexon* unit, OrNull<const QElemen
     const FPServerConnectionPtr connection = HeldFPConnection(viewer.connection);
     if (!connection)
         return false;
+    if (connection->IsAsleep())
+        waiting = nullptr;
     if (!connection->Debugs())
         (void)connection->CloseKQForConnection(viewer.serverRef);
     if (viewer.hasControl)

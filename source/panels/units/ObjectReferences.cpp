@@ -165,6 +165,12 @@ AsyncRef* RJQAsyncRefList::TakeLast(OrNull<const Gexon*> unit)
 }
 
 // Finishes calls without holding the lock, because the code that is called back may make new calls.
+bool RJQAsyncRefList::IsEmpty()
+{
+    const std::lock_guard lock(m_lock);
+    return m_calls.empty();
+}
+
 void RJQAsyncRefList::SignalAll(MgErr err, OrNull<const Gexon*> unit)
 {
     while (AsyncRef* const ref = TakeLast(unit)) {

@@ -58,6 +58,7 @@ public:
     MgErr AfterSending(MgErr err, OrNull<const AsyncRef*> ref, uint32_t sequence);
     // Ends all calls with an error, the newest first; with `unit`, only those of that unit.
     void SignalAll(MgErr err, OrNull<const Gexon*> unit = nullptr);
+    bool IsEmpty();
 
 private:
     struct Call {

@@ -12,6 +12,11 @@
 // Returns a plain pointer: the connection lives as long as it is in the table, and is removed only on the main loop.
 FPServerConnection* RemoteFPObserver::GetConnection() const { return HeldFPConnection(m_viewer.connection).get(); }
 Connection* RemoteFPObserver::Peer() const { return GetConnection(); }
+bool RemoteFPObserver::Answers() const
+{
+    const FPServerConnection* const connection = GetConnection();
+    return HasControl() && connection && !connection->IsAsleep();
+}
 
 void RemoteFPObserver::SetFPObserverStatus(FPObserver::Status status)
 {

@@ -48,7 +48,7 @@ public:
 private:
     Connection* Peer() const override;
     uint32_t RefAtPeer() const override { return GetKQRefS(); }
-    bool Answers() const override { return HasControl(); }
+    bool Answers() const override;
 
     const PanelViewer m_viewer;
     std::vector<uint32_t> m_subPanels;

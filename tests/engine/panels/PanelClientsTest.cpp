@@ -923,6 +923,42 @@ TEST_F(PanelClientsOfTheEngine, CarryOutWhatProgramsAskOfTheirObjects)
     unit->SetPurgeability(true);
 }
 
+// Their PCs may sleep. The program goes on until they say something again.
+class SleepingPanelClients : public PanelClientsOfTheEngine {
+protected:
+    SleepingPanelClients() : PanelClientsOfTheEngine("RemotePanel.PingInterval=50\n") {}
+};
+
+TEST_F(SleepingPanelClients, KeepNoCallsWaiting)
+{
+    Place("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    Set(unit, 0, 2);
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "draws.kq");
+    for (int32_t run = 0; run < 2; run++) {
+        TakeControlAndRun(client, ref);
+        const uint32_t called = HearUntil(client, kFPOpenSubKQ).header.serverRef;
+        RunUntil([=] { return !IsActive(unit); });
+        EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, called) << "the panel would remain open when the client wakes";
+    }
+}
+
+TEST_F(SleepingPanelClients, KeepNobodyWaitingWhoAsksForObjects)
+{
+    Gexon* const unit = Load("doubles.kq");
+    unit->SetPurgeability(false);
+    uint32_t red = 0xFF0000;
+    Ended ended;
+    PanelClient& client = Connect();
+    client.SayOf(Show(client, "doubles.kq"), kFPRequestControl);
+    (void)HearUntil(client, kFPControlGranted);
+    Colour(unit, &red, &ended);
+    RunUntil([&] { return ended.isOver; });
+    EXPECT_EQ(ended.err, kConnClosedErr);
+    unit->SetPurgeability(true);
+}
+
 // A line of the settings, and the number of observers that programs can ask.
 class ObjectsOnAHostsPanel : public RunningEngine, public testing::WithParamInterface<std::pair<std::string, int>> {
 protected:
