@@ -239,15 +239,6 @@ void FPServerConnection::AwaitAnswer()
 void FPServerConnection::GoOnWithoutAnswers()
 {
     m_isAsleep = true;
-    uint32_t ref = 0;
-    const auto isUnconfirmed = [&](const ServedUnit& each) {
-        ref = each.ref;
-        return each.isForCall && !FindRemoteFPObserver(each.unit, this);
-    };
-    while (units.Any(isUnconfirmed)) {  // the client would open these panels when their calls are over
-        (void)SendPacket(FPMsgInfo(kFPKQClosed, ref));
-        (void)CloseKQForConnection(ref);
-    }
     questions.FinishThoseOfCalls();
     Surely([&] { attributeCalls.SignalAll(kConnClosedErr); });
 }

@@ -114,6 +114,22 @@ static bool CloseAt(const PanelViewer& viewer, Gexon* unit, OrNull<const QElemen
     return false;
 }
 
+// Closes the panel at clients that haven't confirmed it, because they slept. Otherwise they would show it when they wake.
+static void CloseUnconfirmed(const Gexon* unit)
+{
+    for (const FPServerConnectionPtr& connection : AllFPConnections()) {
+        uint32_t ref = 0;
+        const auto isShownSoon = [&](const ServedUnit& each) {
+            ref = each.ref;
+            return each.isForCall && each.unit == unit && !FindRemoteFPObserver(unit, connection.get());
+        };
+        if (connection->Debugs() || !connection->units.Any(isShownSoon))
+            continue;
+        (void)connection->SendPacket(FPMsgInfo(kFPKQClosed, ref));
+        (void)connection->CloseKQForConnection(ref);
+    }
+}
+
 bool CloseSubPanel(Gexon* unit, OrNull<QElement*> waiting)
 {
     const std::vector<PanelViewer> viewers = ViewersOf(unit);
@@ -125,5 +141,6 @@ bool CloseSubPanel(Gexon* unit, OrNull<QElement*> waiting)
         if (!waiting || IsOpenForCall(viewer, unit))
             // If one client can't be asked, the others are still told.
             (void)CodeOf([&] { isAsked |= CloseAt(viewer, unit, isAsked ? nullptr : waiting); });
+    (void)CodeOf([&] { CloseUnconfirmed(unit); });  // without memory, too, the caller must know that it has to wait
     return isAsked;
 }

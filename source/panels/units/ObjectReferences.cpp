@@ -164,13 +164,13 @@ AsyncRef* RJQAsyncRefList::TakeLast(OrNull<const Gexon*> unit)
     return nullptr;
 }
 
-// Finishes calls without holding the lock, because the code that is called back may make new calls.
 bool RJQAsyncRefList::IsEmpty()
 {
     const std::lock_guard lock(m_lock);
     return m_calls.empty();
 }
 
+// Finishes calls without holding the lock, because the code that is called back may make new calls.
 void RJQAsyncRefList::SignalAll(MgErr err, OrNull<const Gexon*> unit)
 {
     while (AsyncRef* const ref = TakeLast(unit)) {

@@ -944,6 +944,22 @@ TEST_F(SleepingPanelClients, KeepNoCallsWaiting)
     }
 }
 
+// The panel may be one that lets the program go on.
+TEST_F(SleepingPanelClients, SeeThePanelsOfCallsThatLastUntilTheyWake)
+{
+    Place("stands.kq");
+    Gexon* const unit = Load("confirms.kq");
+    PanelClient& client = Connect();
+    TakeControlAndRun(client, Show(client, "confirms.kq"));
+    RunUntil([] { return AllFPConnections()[0]->IsAsleep(); });
+    const FPHeader called = HearUntil(client, kFPOpenSubKQ).header;
+    client.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
+    client.SayOf(called.serverRef, kFPRequestControl);
+    (void)HearUntil(client, kFPControlGranted);
+    (void)ContextResetKQ(unit->m_execution.DataBlock(), 1);
+    RunUntil([=] { return !IsActive(unit); });
+}
+
 TEST_F(SleepingPanelClients, KeepNobodyWaitingWhoAsksForObjects)
 {
     Gexon* const unit = Load("doubles.kq");
