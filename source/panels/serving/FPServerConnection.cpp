@@ -240,7 +240,7 @@ void FPServerConnection::GoOnWithoutAnswers()
 {
     m_isAsleep = true;
     questions.FinishThoseOfCalls();
-    Surely([&] { attributeCalls.SignalAll(kConnClosedErr); });
+    Surely([&] { attributeCalls.SignalAll(kNoErr); });  // as without a client that has control
 }
 
 // -- The end

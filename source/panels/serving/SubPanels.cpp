@@ -1,6 +1,7 @@
 #include "panels/serving/SubPanels.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
+#include "panels/connection/FPConnWriteQueElm.h"
 #include "panels/messages/UnitMessages.h"
 #include "panels/serving/OpenPanel.h"
 #include "panels/viewers/PanelControl.h"
@@ -73,8 +74,10 @@ bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, uint32_t panelWord)
 {
     DataSpace* const space = unit->m_execution.dataBlock;
     FPServerConnection* const connection = space ? CheckCallersForRemoteController(space->Header()).connection : nullptr;
-    if (!connection || connection->IsAsleep())
+    if (!connection)
         return false;
+    if (connection->IsAsleep())
+        waiting = nullptr;
     RemoteFPObserver* const observer = FindRemoteFPObserver(unit, connection);
     if (!observer)
         return ShowForCall(*connection, unit, waiting, panelWord);
@@ -114,7 +117,7 @@ static bool CloseAt(const PanelViewer& viewer, Gexon* unit, OrNull<const QElemen
     return false;
 }
 
-// Closes the panel at clients that haven't confirmed it, because they slept. Otherwise they would show it when they wake.
+// Closes the panel at clients that haven't confirmed it, because they sleep. They would show it when they wake.
 static void CloseUnconfirmed(const Gexon* unit)
 {
     for (const FPServerConnectionPtr& connection : AllFPConnections()) {
@@ -125,7 +128,14 @@ static void CloseUnconfirmed(const Gexon* unit)
         };
         if (connection->Debugs() || !connection->units.Any(isShownSoon))
             continue;
-        (void)connection->SendPacket(FPMsgInfo(kFPKQClosed, ref));
+        bool wasSent = true;
+        connection->Queue().RemoveIf([&](const ConnWriteQueElm& waiting) {
+            const FPMsgInfo& message = static_cast<const FPConnWriteQueElm&>(waiting).Message();
+            wasSent = wasSent && (message.serverRef != ref || message.opCode != kFPOpenSubKQ);
+            return message.serverRef == ref;
+        });
+        if (wasSent)
+            (void)connection->SendPacket(FPMsgInfo(kFPKQClosed, ref));
         (void)connection->CloseKQForConnection(ref);
     }
 }

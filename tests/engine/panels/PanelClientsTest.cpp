@@ -944,20 +944,29 @@ TEST_F(SleepingPanelClients, KeepNoCallsWaiting)
     }
 }
 
-// The panel may be one that lets the program go on.
+// The panel may be one that lets the program go on, and the call may begin while the client sleeps.
 TEST_F(SleepingPanelClients, SeeThePanelsOfCallsThatLastUntilTheyWake)
 {
     Place("stands.kq");
     Gexon* const unit = Load("confirms.kq");
     PanelClient& client = Connect();
-    TakeControlAndRun(client, Show(client, "confirms.kq"));
-    RunUntil([] { return AllFPConnections()[0]->IsAsleep(); });
-    const FPHeader called = HearUntil(client, kFPOpenSubKQ).header;
-    client.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
-    client.SayOf(called.serverRef, kFPRequestControl);
-    (void)HearUntil(client, kFPControlGranted);
-    (void)ContextResetKQ(unit->m_execution.DataBlock(), 1);
-    RunUntil([=] { return !IsActive(unit); });
+    const uint32_t ref = Show(client, "confirms.kq");
+    for (const bool isCalledTwice : {false, true}) {
+        Set(unit, 0, isCalledTwice);
+        TakeControlAndRun(client, ref);
+        RunUntil([] { return AllFPConnections()[0]->IsAsleep(); });
+        if (isCalledTwice)
+            (void)HearUntil(client, kFPKQClosed);
+        const FPHeader called = HearUntil(client, kFPOpenSubKQ).header;
+        client.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
+        client.SayOf(called.serverRef, kFPRequestControl);
+        (void)HearUntil(client, kFPControlGranted);
+        client.SayOf(called.serverRef, kFPSetControlValues, std::string(1, '\1'), {0, 1});
+        const FPHeader closes = HearUntil(client, kFPCloseSubKQ).header;
+        EXPECT_EQ(closes.serverRef, called.serverRef);
+        client.Say(kFPSubKQDone, "", {closes.args[0]});
+        RunUntil([=] { return !IsActive(unit); });
+    }
 }
 
 TEST_F(SleepingPanelClients, KeepNobodyWaitingWhoAsksForObjects)
@@ -971,7 +980,7 @@ TEST_F(SleepingPanelClients, KeepNobodyWaitingWhoAsksForObjects)
     (void)HearUntil(client, kFPControlGranted);
     Colour(unit, &red, &ended);
     RunUntil([&] { return ended.isOver; });
-    EXPECT_EQ(ended.err, kConnClosedErr);
+    EXPECT_EQ(ended.err, kNoErr) << "a short gap of the network mustn't end programs";
     unit->SetPurgeability(true);
 }
 
