@@ -123,7 +123,9 @@ int32_t TCPServerPacket::PutData(OrNull<const void*> datum, const TDR& type, uin
 
 int32_t TCPServerPacket::PutFlat(const char* caller, OrNull<const void*> datum, const TDR& type, uint32_t version)
 {
-    const auto size = uint32_t(FlatSizeTDR(type, datum, int32_t(version)));
+    if (!m_buffer)
+        return Put(m_flatSizes.emplace_back(FlatSizeTDR(type, datum, int32_t(version))), [](uint8_t*) {});
+    const uint32_t size = m_valuesWritten < m_flatSizes.size() ? m_flatSizes[m_valuesWritten++] : 0;
     return Put(size, [&](uint8_t* to) {
         StaticOutputBuf output(to, size);
         JQDataWriter writer(&output, version, GetNonSwappingEndianizer());

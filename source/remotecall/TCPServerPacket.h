@@ -66,6 +66,8 @@ private:
     uint32_t m_size = 0;
     std::vector<std::string> m_flatTypes;  // flattened while measuring, and written in the same order
     size_t m_typesWritten = 0;
+    std::vector<uint32_t> m_flatSizes;  // of the values, measured in the same order: measuring takes as long as writing
+    size_t m_valuesWritten = 0;
     IRefnumExchange* m_refnums = nullptr;
 };
 

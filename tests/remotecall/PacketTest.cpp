@@ -105,6 +105,20 @@ TEST_F(Packets, CarryTypesAndDataToPeersOfAllVersions)
     }
 }
 
+// Each value is measured before it is written. Another thread may change it meanwhile.
+TEST_F(Packets, KeepTheirFormWhenAValueChanges)
+{
+    for (const char* const digits : {"00000001 78", "00000005 6162636465"}) {
+        TestDatum before(GetStringTD(), "00000003 616263"), after(GetStringTD(), digits);
+        const void* value = before.Data();
+        const std::string bytes = Built([&](TCPServerPacket& packet) {
+            EXPECT_EQ(packet.PutData(std::exchange(value, after.Data()), GetStringTD(), gJQEditorVersion), 7);
+            packet.PutLong(5);
+        });
+        EXPECT_EQ(bytes.substr(7), Bytes({0, 0, 0, 5}));
+    }
+}
+
 TEST_F(Packets, CarryConnectorPanes)
 {
     TDWFunction pane(nullptr);

@@ -271,7 +271,7 @@ MgErr RTFIFODelete(const uint32_t* refnum, Bool32 all, Bool32 removesCleanup)
     if (!gFifoJar.IsValid())
         return kBadFifoRefErr;
     const std::lock_guard lock(gCreateDestroyLock);
-    std::shared_ptr<Fifo> fifo, same;  // behind the lock, because they may delete the FIFO
+    std::shared_ptr<Fifo> fifo, same;  // declared after the lock, since the last pointer deletes the FIFO
     MgErr err = DeleteOne(*refnum, removesCleanup, &fifo);
     CookieList refnums;
     if (err || !all)
