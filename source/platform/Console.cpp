@@ -102,24 +102,38 @@ static char* WriteCharacter(char byte, char* to)
     return to;
 }
 
-// Programs also print texts from files and machines that use Windows-1252. The service manager's journal hides lines that aren't UTF-8.
-void WriteToConsole(std::string_view text, TextKind kind)
+constexpr size_t kLongest = 3;  // bytes of a converted character
+
+// Copies the text, and returns the place behind it. The service manager's journal hides lines that aren't UTF-8, but some names of units are in
+// Windows-1252, and so is what programs print from some files and machines.
+static char* WriteInUtf8(std::string_view text, char* to)
 {
-    constexpr size_t kLongest = 3;  // bytes of a converted character
+    while (!text.empty()) {
+        const size_t size = SizeOfCharacter(text);
+        to = size ? std::copy_n(text.data(), size, to) : WriteCharacter(text[0], to);
+        text.remove_prefix(std::max<size_t>(size, 1));
+    }
+    return to;
+}
+
+static void Write(StreamQueue* stream, std::string_view text, TextKind kind)
+{
     size_t place = 0;
     for (size_t size = 1; place < text.size() && (size = SizeOfCharacter(text.substr(place))); place += size) {}
     // Without memory, the text is written as it is. Operator new would rather use the reserve that programs need then.
     char* const converted = place < text.size() ? static_cast<char*>(malloc(kLongest * text.size())) : nullptr;
-    if (!converted)
-        return gErrors.Write(text, kind);
-    char* end = converted;
-    for (place = 0; place < text.size();) {
-        const size_t size = SizeOfCharacter(text.substr(place));
-        end = size ? std::copy_n(&text[place], size, end) : WriteCharacter(text[place], end);
-        place += std::max<size_t>(size, 1);
-    }
-    gErrors.Write({converted, size_t(end - converted)}, kind);
+    stream->Write(converted ? std::string_view(converted, WriteInUtf8(text, converted)) : text, kind);
     free(converted);
+}
+
+void WriteToConsole(std::string_view text, TextKind kind) { Write(&gErrors, text, kind); }
+void WriteToOutput(std::string_view text) { Write(&gOutput, text, TextKind::kMustBeRead); }
+
+void WriteToConsoleFromHandler(std::string_view text, int32_t mostMs)
+{
+    constexpr size_t kMost = 1024;  // a handler can't allocate memory, and longer lines name no unit
+    char converted[kLongest * kMost];
+    gErrors.WriteFromHandler(text.size() <= kMost ? std::string_view(converted, WriteInUtf8(text, converted)) : text, mostMs);
 }
 
 void PrintConsoleLine(TextKind kind, const char* format, ...)
@@ -133,9 +147,6 @@ void PrintConsoleLine(TextKind kind, const char* format, ...)
     line[end] = '\n';
     WriteToConsole({line, end + 1}, kind);
 }
-
-void WriteToOutput(std::string_view text) { gOutput.Write(text, TextKind::kMustBeRead); }
-void WriteToConsoleFromHandler(std::string_view text, int32_t mostMs) { gErrors.WriteFromHandler(text, mostMs); }
 
 void WhenReaderGoes(void (*act)())
 {
