@@ -7,6 +7,7 @@
 #include "files/manager/FileStream.h"
 #include "platform/Console.h"
 #include "platform/FileSystem.h"
+#include "platform/Modules.h"
 #include "platform/Tasks.h"
 #include <atomic>
 #include <cerrno>
@@ -137,6 +138,11 @@ static int Run(int argc, char** argv)
     if (EmbeddedAppRun("/c/fq-rt/fq-rt") == 0) {  // programs, libraries and targets are looked for in the folder of this path
         if (AnyDeviceCalls())
             EndAtOnce();
+        if (DoesAnyModuleStay())  // its threads may use objects that the process destroys now. All data is saved already
+            DescribeCrashes([] {
+                FinishConsole();
+                std::_Exit(0);
+            });
         return 0;
     }
     StartFailure failure = GetStartFailure();

@@ -25,8 +25,9 @@ struct Module {
     std::string folder;
     void* handle;
     size_t digest;  // of the module's file
-    int loads;
+    int loads;  // 0 if it is no longer in use, but stays in memory
     std::vector<Module*> needed;  // modules to which it is linked, and which it keeps loaded
+    bool staysInMemory = false;
     uintptr_t begin = 0, size = 0;  // place in memory; unknown for the engine
 
     bool Holds(const void* address) const { return uintptr_t(address) - begin < size; }
@@ -62,6 +63,8 @@ int32_t moduleIdListGet(MODULE_ID* modules, int32_t capacity)
     std::copy_n(Modules().begin(), count, modules);
     return count;
 }
+
+bool DoesAnyModuleStay() { return std::ranges::any_of(Modules(), &Module::staysInMemory); }
 
 static bool IsLoaded(MODULE_ID module) { return std::count(Modules().begin(), Modules().end(), module); }
 
@@ -122,7 +125,7 @@ MODULE_ID moduleFindByName(const char* pathOrName)
 {
     std::lock_guard lock(gModulesLock);
     for (Module* module : Modules())
-        if (module->name == pathOrName || module->folder + "/" + module->name == pathOrName)
+        if (module->loads && (module->name == pathOrName || module->folder + "/" + module->name == pathOrName))
             return module;
     Fail(kObjIdError);
     return nullptr;
@@ -178,7 +181,7 @@ static std::vector<std::string> FoldersFor(const std::string& name)
 {
     std::vector<std::string> folders;
     for (size_t i = Modules().size(); --i > 0;)
-        if (Modules()[i]->name == name)
+        if (Modules()[i]->loads && Modules()[i]->name == name)
             folders.push_back(Modules()[i]->folder);
     folders.insert(folders.end(), FoldersWithModules().begin(), FoldersWithModules().end());
     return folders;
@@ -590,7 +593,7 @@ void Loader::LoadNeeded(std::string& library, std::vector<Module*>* needed, std:
         if (loaded && own == Modules().end())
             continue;  // a library of the host, which the engine uses too
         needed->reserve(needed->size() + 1);
-        MODULE_ID module = Load(loaded ? (*own)->name : name, reason);
+        MODULE_ID module = Load(loaded && (*own)->loads ? (*own)->name : name, reason);
         if (!module && reason->empty())
             module = Load(std::string(kStartupFolder) + "/" + name, reason);
         if (module)
@@ -652,6 +655,39 @@ static void NotePlace(Module* module, std::string& library)
     module->begin = map->l_addr;
 }
 
+// Returns whether the library's code may still be called after its last user has released it: by a thread of its
+// own, a timer or a signal, or when a thread ends for which it keeps a value. Libraries that wait for their threads
+// in clean-up code of their own have to be unloaded, because only that ends the threads.
+static bool MayBeCalledAfterUse(std::string& library)
+{
+    constexpr std::string_view kLasting[] = {"pthread_create", "thrd_create", "signal", "__sysv_signal", "sigaction", "timer_create", "pthread_key_create", "tss_create"};
+    constexpr std::string_view kStartsThread = "_ZNSt6thread15_M_start_thread", kWaits[] = {"pthread_join", "thrd_join", "_ZNSt6thread4joinEv"};
+    bool lasts = false, waits = false, cleansUp = false;
+    ForEachSymbol(library, [&](const ElfW(Sym)& symbol, std::string_view name) {
+        if (symbol.st_shndx != SHN_UNDEF)
+            return;
+        lasts = lasts || std::ranges::count(kLasting, name) || name.starts_with(kStartsThread);
+        waits = waits || std::ranges::count(kWaits, name);
+        cleansUp = cleansUp || name == "__cxa_atexit";  // for static objects, and for functions given to atexit
+    });
+    ForEachSection(library, SHT_FINI_ARRAY, [&](const ElfW(Shdr)& section, size_t) {
+        cleansUp = cleansUp || section.sh_size > sizeof(void*);  // the compiler's own function is always there
+    });
+    return lasts && !(waits && cleansUp);
+}
+
+static void KeepInMemory(Module* module)
+{
+    module->staysInMemory = true;
+    std::ranges::for_each(module->needed, KeepInMemory);
+}
+
+static void CountLoad(Module* module)
+{
+    if (!module->loads++)
+        std::ranges::for_each(module->needed, CountLoad);  // they were released with it
+}
+
 MODULE_ID Loader::Load(const std::string& path, std::string* reason)
 {
     const size_t slash = path.rfind('/');
@@ -665,7 +701,7 @@ MODULE_ID Loader::Load(const std::string& path, std::string* reason)
     const size_t digest = std::hash<std::string>{}(library);
     for (Module* module : Modules())
         if (module->name == name && module->folder == folder && module->digest == digest) {
-            ++module->loads;
+            CountLoad(module);
             return module;
         }
     *reason = WhatIsWrongWith(library);
@@ -683,6 +719,8 @@ MODULE_ID Loader::Load(const std::string& path, std::string* reason)
     }
     NotePlace(made.get(), library);
     NoteSurprises(library);
+    if (MayBeCalledAfterUse(library))
+        KeepInMemory(made.get());
     Modules().push_back(made.get());
     return made.release();
 }
@@ -717,23 +755,24 @@ int32_t VxFreeLibrary(MODULE_ID module, int32_t)
     MODULE_INFO info;
     {
         std::lock_guard lock(gModulesLock);
-        if (!IsLoaded(module) || module == Modules().front())
+        if (!IsLoaded(module) || !module->loads || module == Modules().front())
             return Fail(kObjIdError);
         if (--module->loads)
             return 0;
         (void)moduleInfoGet(module, &info);
-        std::erase(Modules(), module);
+        if (!module->staysInMemory)
+            std::erase(Modules(), module);
     }
     if (gLeaving)
         gLeaving(info);
+    const std::unique_ptr<Module> unloaded(module->staysInMemory ? nullptr : module);
     const OutsideCall scope;
-    {
+    if (unloaded) {
         const Change end(module->name);
         dlclose(module->handle);
     }
     for (Module* const needed : module->needed)
         VxFreeLibrary(needed, 0);
-    delete module;
     return 0;
 }
 

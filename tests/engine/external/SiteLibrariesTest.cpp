@@ -16,6 +16,7 @@
 #include "types/catalogue/BuiltInTDs.h"
 #include <cfenv>
 #include <cmath>
+#include <cstring>
 #include <fstream>
 
 namespace {
@@ -301,8 +302,9 @@ TEST_P(BusyLibraries, DoNotBreakTheEnginesEnd)
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(With, BusyLibraries, testing::Values(std::pair("busy.out", "the library is busy"), std::pair("callsunits.out", "the library calls units")),
-                         [](const auto& info) { return info.index ? "Units" : "Memory"; });
+INSTANTIATE_TEST_SUITE_P(With, BusyLibraries, testing::Values(std::pair("busy.out", "the library is busy"), std::pair("callsunits.out", "the library calls units"),
+                                                              std::pair("sorts.out", "the library sorts")),
+                         [](const auto& info) { return std::string(info.param.first, std::strcspn(info.param.first, ".")); });
 
 TEST_F(StartupLibrary, MayWaitForItsThreadThatCallsUnits)
 {
