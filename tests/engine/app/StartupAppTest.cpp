@@ -60,6 +60,13 @@ protected:
         return engine.Seen();
     }
 
+    // Interrupts an engine that is already stopping, as somebody does who waits in vain. It passes over signals that come at once.
+    static int EndImpatiently(Program* engine)
+    {
+        usleep(600'000);
+        return engine->End(SIGINT);
+    }
+
     TempRoot m_root;
 };
 
@@ -118,7 +125,21 @@ TEST_F(StartupApp, CannotKeepTheEngineFromEnding)
     Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
     EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
     kill(engine.Id(), SIGTERM);
-    EXPECT_GT(engine.End(SIGINT), 128) << engine.Seen();  // the second signal ends the process
+    EXPECT_TRUE(engine.WaitFor("Stopping. ")) << engine.Seen();
+    EXPECT_GT(EndImpatiently(&engine), 128) << engine.Seen();
+}
+
+// A script that is interrupted, or a command such as "timeout", signals the engine when the engine itself has been signalled, too.
+TEST_F(StartupApp, IsStoppedInOrderWhenAScriptPassesTheSignalOn)
+{
+    CopyUnit("endless.kq");
+    SetApplication("/c/endless.kq");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
+    for (const int signal : {SIGSTOP, SIGINT, SIGTERM, SIGCONT})  // so that they come together however busy the machine is
+        kill(engine.Id(), signal);
+    EXPECT_TRUE(engine.WaitFor("endless.kq has ended")) << engine.Seen();
+    EXPECT_EQ(engine.End(), 0) << engine.Seen();
 }
 
 // Programs switch their machines off when they are stopped. One that never checks whether it was stopped mustn't keep the others from that.
@@ -135,7 +156,7 @@ TEST_F(StartupApp, TheEndOfTheEngineReachesAllPrograms)
     while (!(hasEnded("first.kq") && hasEnded("last.kq")) && engine.WaitFor(" has ended")) {
     }
     EXPECT_TRUE(hasEnded("first.kq") && hasEnded("last.kq")) << engine.Seen();
-    EXPECT_GT(engine.End(SIGINT), 128) << engine.Seen();
+    EXPECT_GT(EndImpatiently(&engine), 128) << engine.Seen();
 }
 
 TEST_F(StartupApp, OtherUnitsStartWithoutOne)
