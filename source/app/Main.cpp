@@ -1,5 +1,6 @@
 #include "app/events/BGAppTask.h"
 #include "app/events/MainLoop.h"
+#include "app/events/PendingWork.h"
 #include "app/start/CrashReport.h"
 #include "app/start/StartUp.h"
 #include "core/JQExcept.h"
@@ -85,6 +86,23 @@ static bool IsIgnored(int signal)
     return sigaction(signal, nullptr, &present) == 0 && present.sa_handler == SIG_IGN;
 }
 
+static bool gOutlivesTerminal;  // started with SIGHUP ignored, as nohup does
+
+// Handles the signals again if an outside library has taken them for itself. The engine couldn't be ended any more, or
+// would end without the programs' last steps.
+static void TakeSignalsBack()
+{
+    constexpr uint32_t kEachMs = 1000;
+    static uint32_t last;
+    if (MilliSecs() - last < kEachMs)
+        return;
+    last = MilliSecs();
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP})
+        if (!IsIgnored(signal) && !(signal == SIGHUP && gOutlivesTerminal))
+            HandleInterrupt(signal);
+}
+static constexpr PendingWork kSignals = {.doPending = TakeSignalsBack};
+
 static void EndUnread()
 {
     if (!gCanStop)
@@ -154,7 +172,8 @@ static int Run(int argc, char** argv)
         WhenReaderGoes(EndUnread);
     HandleInterrupt(SIGINT);
     HandleInterrupt(SIGTERM);
-    if (!IsIgnored(SIGHUP))  // nohup ignores it: the engine outlives its terminal
+    gOutlivesTerminal = IsIgnored(SIGHUP);
+    if (!gOutlivesTerminal)
         HandleInterrupt(SIGHUP);
     if (!WaitForTheFolder())
         return 1;
@@ -163,6 +182,7 @@ static int Run(int argc, char** argv)
     gCanStop = true;
     DescribeCrashes(DescribeCrash);
     SetProcessEnd(EndAtOnce);
+    RegisterPendingWork(&kSignals);
     if (EmbeddedAppRun("/c/fq-rt/fq-rt") == 0) {  // programs, libraries and targets are looked for in the folder of this path
         if (AnyDeviceCalls())
             EndAtOnce();

@@ -336,6 +336,19 @@ INSTANTIATE_TEST_SUITE_P(In, StuckLibraries, testing::Values(std::pair("start", 
                                                              std::pair("take", "stuck_take in stuck.out has kept the engine waiting")),
                          [](const auto& info) { return info.param.first; });
 
+TEST_F(StartupLibrary, ThatHandlesSignalsItselfKeepsNoEngineFromEnding)
+{
+    Install("signals.out");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
+    siginfo_t ended{};
+    for (LongWait wait; !ended.si_pid && wait.GoesOn(); usleep(100'000)) {  // the library gets the first ones
+        kill(engine.Id(), SIGHUP);
+        waitid(P_PID, id_t(engine.Id()), &ended, WEXITED | WNOHANG | WNOWAIT);
+    }
+    EXPECT_EQ(engine.End(SIGKILL), 0) << engine.Seen();
+}
+
 TEST_F(StartupLibrary, IsNamedWhenItEndsTheEngine)
 {
     Install("falls.out");
