@@ -150,7 +150,9 @@ static int ShowUse(int status)
 // Returns 0 if the engine has run and ended without an error.
 static int Run(int argc, char** argv)
 {
-    std::signal(SIGPIPE, SIG_IGN);  // programs keep running when the reader of the engine's output has closed its pipe
+    // Programs keep running when the reader of the engine's output has closed its pipe. Not by SIG_IGN: commands that
+    // outside libraries start would inherit that, and run on when nobody reads what they print.
+    std::signal(SIGPIPE, [](int) {});
     constexpr int kWrongUse = 2;
     const std::string_view first = argc > 1 ? argv[1] : "";
     if (first.starts_with('-'))

@@ -349,6 +349,14 @@ TEST_F(StartupLibrary, ThatHandlesSignalsItselfKeepsNoEngineFromEnding)
     EXPECT_EQ(engine.End(SIGKILL), 0) << engine.Seen();
 }
 
+TEST_F(StartupLibrary, StartsCommandsThatEndWhenTheirOutputIsNotRead)
+{
+    Install("commands.out");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("The command has ended by SIGPIPE")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGINT), 0);
+}
+
 TEST_F(StartupLibrary, IsNamedWhenItEndsTheEngine)
 {
     Install("falls.out");
