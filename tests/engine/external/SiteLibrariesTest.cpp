@@ -170,6 +170,27 @@ TEST_F(SiteLibraries, WriteOnlyWhereTheyMay)
     RemoveUnit(unit);
 }
 
+// Another thread goes on with a clump only where the clump's time is over, at most once in some 50 ms.
+TEST_F(SiteLibraries, TellProgramsTheirOwnLastError)
+{
+    Install("errors.out", "c/fq-rt/system");
+    constexpr int32_t kPrograms = 4, kErrorsOfEach = 200;
+    std::vector<Gexon*> programs;
+    for (int32_t i = 0; i < kPrograms; i++) {
+        programs.push_back(Load("blames.kq", "blames" + std::to_string(i) + ".kq"));
+        Set(programs.back(), 0, i * 1000);
+    }
+    for (Gexon* const program : programs)
+        ASSERT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
+    int32_t others = 0;
+    for (Gexon* const program : programs) {
+        RunUntil([=] { return !IsActive(program); });
+        others += Get(program, 1);
+        RemoveUnit(program);
+    }
+    EXPECT_LT(others, kPrograms * kErrorsOfEach / 4);
+}
+
 TEST_F(SiteLibraries, ProgramsCalculateAsBefore)
 {
     Call("RoundUp", 3);
