@@ -185,6 +185,7 @@ static int Run(int argc, char** argv)
     DescribeCrashes(DescribeCrash);
     SetProcessEnd(EndAtOnce);
     RegisterPendingWork(&kSignals);
+    TakeExitForCrash();
     if (EmbeddedAppRun("/c/fq-rt/fq-rt") == 0) {  // programs, libraries and targets are looked for in the folder of this path
         if (AnyDeviceCalls())
             EndAtOnce();
@@ -205,5 +206,6 @@ int main(int argc, char** argv)
     int status = 1;
     if (const MgErr err = CodeOf([&] { status = Run(argc, argv); }))
         std::fprintf(stderr, "The engine did not start: error %d\n", int(err));
+    AllowExit();
     return status;
 }

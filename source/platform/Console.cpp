@@ -11,6 +11,7 @@
 #include <csignal>
 #include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
 #include <ctime>
 #include <fcntl.h>
 #include <iterator>
@@ -164,6 +165,18 @@ void DescribeCrashes(void (*describe)())
     action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;  // also called for a crash while describing the crash
     for (size_t i = 0; i < std::size(kCrashes); i++)
         sigaction(kCrashes[i], &action, &gFormerActions[i]);
+}
+
+static std::atomic<bool> gMayExit;
+void AllowExit() { gMayExit = true; }
+
+void TakeExitForCrash()
+{
+    static const pid_t self = getpid();
+    std::atexit([] {
+        if (!gMayExit && getpid() == self)  // a process that a library has forked may end like that
+            std::abort();
+    });
 }
 
 namespace {

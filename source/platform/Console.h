@@ -26,6 +26,10 @@ void RememberTimeZone();
 // function runs in a signal handler on the thread that crashed, and memory may be damaged: it must not allocate
 // objects or take locks.
 void DescribeCrashes(void (*describe)());
+// From now on a call of exit is a crash: an outside library may call it, for example because something is missing. It
+// would destroy what the other threads use, and they would crash anywhere. Call AllowExit before main returns.
+void TakeExitForCrash();
+void AllowExit();
 // For the description of a crash. Names the outside library in which the thread was, or which it had called when
 // the engine's own code failed. Returns false if the crash came from a program or the engine.
 bool NameLibraryThatCrashed(char* name, size_t size);

@@ -50,9 +50,11 @@ SymbolTable* const sysSymTbl = &gSymbols;
 // Recursive, because a module's start-up code may load and look up other modules.
 static constinit RecursiveWordLock gModulesLock;
 
-static std::vector<Module*>& Modules()  // in the order of loading, the engine first
+// In the order of loading, the engine first. The list is never destroyed: a crash report may need it while the process
+// ends, for example because a library has called exit.
+static std::vector<Module*>& Modules()
 {
-    static std::vector<Module*> modules{new Module{program_invocation_short_name, "", dlopen(nullptr, RTLD_NOW), 0, 1, {}}};
+    static auto& modules = *new std::vector<Module*>{new Module{program_invocation_short_name, "", dlopen(nullptr, RTLD_NOW), 0, 1, {}}};
     return modules;
 }
 

@@ -390,6 +390,16 @@ TEST_F(StartupLibrary, IsNamedWhenItEndsTheEngine)
     EXPECT_EQ(engine.End(), -1);
 }
 
+TEST_F(StartupLibrary, IsNamedWhenItCallsExit)
+{
+    Install("exits.out");
+    std::filesystem::copy_file(UNIT_FILES "/resigns.kq", m_root.HostPath() / "c/resigns.kq");
+    PutPrefs("[jqrt]\ndebugging=True\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/resigns.kq\n");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("The engine crashed in the library exits.out, called by resigns.kq")) << engine.Seen();
+    EXPECT_EQ(engine.End(), -1);
+}
+
 TEST_F(StartupLibrary, ThatIsCutOffKeepsNobodyOut)
 {
     Install("busy.out");
