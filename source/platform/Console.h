@@ -33,6 +33,10 @@ void AllowExit();
 // For the description of a crash. Names the outside library in which the thread was, or which it had called when
 // the engine's own code failed. Returns false if the crash came from a program or the engine.
 bool NameLibraryThatCrashed(char* name, size_t size);
+// For the same. Returns a line with the addresses at which the thread was: the instruction's, the link register's, and
+// those of the callers. In an outside library they count from its beginning. docs/service.md shows how to name the
+// lines of the engine's code.
+std::string_view WhereItCrashed();
 
 // Gives the thread a spare stack for the description of a crash, in case its own is full. Lasts as long as this
 // object, which must live on that thread.

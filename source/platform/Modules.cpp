@@ -104,14 +104,14 @@ int32_t moduleInfoGet(MODULE_ID module, MODULE_INFO* info)
     return 0;
 }
 
-bool NameLibraryAt(const void* address, char* name, size_t size)
+uintptr_t NameLibraryAt(const void* address, char* name, size_t size)
 {
     for (const Module* const module : Modules())
         if (module->Holds(address)) {
             snprintf(name, size, "%s", module->name.c_str());
-            return true;
+            return module->begin;
         }
-    return false;
+    return 0;
 }
 
 std::string NameFunctionAt(const void* address)

@@ -20,9 +20,9 @@ int32_t moduleIdListGet(MODULE_ID* modules, int32_t capacity);  // returns the n
 int32_t moduleInfoGet(MODULE_ID module, MODULE_INFO* info);
 MODULE_ID moduleFindByName(const char* pathOrName);  // file name, with or without its folder
 
-// Names the library that contains the address. Takes no locks, since crash reports use it. Returns false if no
-// library's code is there.
-bool NameLibraryAt(const void* address, char* name, size_t size);
+// Names the library that contains the address, and returns where it begins in memory. Takes no locks, since crash
+// reports use it. Returns 0 if no library's code is there.
+uintptr_t NameLibraryAt(const void* address, char* name, size_t size);
 // Names an exported function and its library, as "measure in meter.out", or only the library. Returns an empty text
 // if no library's code is there. Waits while another thread loads a library.
 std::string NameFunctionAt(const void* address);
