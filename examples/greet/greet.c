@@ -1,4 +1,5 @@
 #include "unitfile/Network.h"
+
 #include "greet.h"
 
 static ResumePoint Answer(struct QElement* element);

@@ -1,5 +1,6 @@
 #include "unitfile/Files.h"
 #include "unitfile/Queues.h"
+
 #include "journal.h"
 
 static ResumePoint Sent(struct QElement* element);

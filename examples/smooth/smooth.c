@@ -1,4 +1,5 @@
 #include "unitfile/Files.h"
+
 #include "smooth.h"
 
 /* A line at a time: others run in between, and somebody may stop the unit. */

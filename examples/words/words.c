@@ -1,4 +1,5 @@
 #include "unitfile/Queues.h"
+
 #include "words.h"
 
 static const char kWords[][8] = {"These", "words", "went", "through", "a", "queue"};

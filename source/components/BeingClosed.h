@@ -1,5 +1,5 @@
-// Remembers what other threads are closing on behalf of the main loop (see SlowCalls.h). Code that opens the same
-// thing again waits for that, since some devices and servers accept only one connection at a time.
+// Remembers what is being closed, by programs or on behalf of the main loop (see SlowCalls.h). Code that opens the
+// same thing again waits for that, since some devices and servers accept only one connection at a time.
 #pragma once
 #include "core/threads/Lock.h"
 #include "core/threads/ThEvent.h"

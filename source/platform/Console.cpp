@@ -4,9 +4,11 @@
 #include "platform/Modules.h"
 #include "platform/Processor.h"
 #include "platform/RoundingInstructions.h"
+#include "platform/TextConversion.h"
 #include <algorithm>
 #include <asm/ptrace.h>
 #include <atomic>
+#include <bit>
 #include <chrono>
 #include <csignal>
 #include <cstdarg>
@@ -15,6 +17,8 @@
 #include <ctime>
 #include <fcntl.h>
 #include <iterator>
+#include <memory>
+#include <new>
 #include <poll.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -67,7 +71,56 @@ void Crashed(int signal, siginfo_t* info, void* context)
 static char gErrorRoom[StreamQueue::kRoom], gOutputRoom[StreamQueue::kRoom];
 static constinit StreamQueue gErrors(STDERR_FILENO, gErrorRoom), gOutput(STDOUT_FILENO, gOutputRoom);
 
-void WriteToConsole(std::string_view text, TextKind kind) { gErrors.Write(text, kind); }
+// Returns how many bytes the text's first character has in UTF-8, or 0 if the text doesn't begin with one.
+static size_t SizeOfCharacter(std::string_view text)
+{
+    constexpr uint32_t kLeast[] = {0x80, 0x800, 0x10000};  // with 2, 3 and 4 bytes
+    const auto size = size_t(std::countl_one(uint8_t(text[0])));
+    if (!size)
+        return 1;
+    if (size == 1 || size > 4 || size > text.size())
+        return 0;
+    uint32_t character = uint8_t(text[0]) & (0x7Fu >> size);
+    for (const char byte : text.substr(1, size - 1)) {
+        if ((byte & 0xC0) != 0x80)
+            return 0;
+        character = character << 6 | (byte & 0x3F);
+    }
+    const bool isSurrogate = character >= 0xD800 && character < 0xE000;
+    return character >= kLeast[size - 2] && character <= 0x10FFFF && !isSurrogate ? size : 0;
+}
+
+// Writes a character of Windows-1252 in UTF-8, and returns the place behind it.
+static char* WriteCharacter(char byte, char* to)
+{
+    char16_t wide = 0;
+    (void)MultiByteToWideChar(0, 0, &byte, 1, &wide, 1);  // takes any byte
+    if (wide < 0xA0)
+        wide = 0xFFFD;  // the code page has no such character, and the journal would hide the line
+    if (wide >= 0x800)
+        *to++ = char(0xE0 | wide >> 12);
+    *to++ = char(wide >= 0x800 ? 0x80 | (wide >> 6 & 0x3F) : 0xC0 | wide >> 6);
+    *to++ = char(0x80 | (wide & 0x3F));
+    return to;
+}
+
+// Programs also print texts from files and machines that use Windows-1252. The service manager's journal hides lines that aren't UTF-8.
+void WriteToConsole(std::string_view text, TextKind kind)
+{
+    constexpr size_t kLongest = 3;  // bytes of a converted character
+    size_t place = 0;
+    for (size_t size = 1; place < text.size() && (size = SizeOfCharacter(text.substr(place))); place += size) {}
+    const std::unique_ptr<char[]> converted(place < text.size() ? new (std::nothrow) char[kLongest * text.size()] : nullptr);
+    if (!converted)  // also without memory: the text as it is tells more than none
+        return gErrors.Write(text, kind);
+    char* end = converted.get();
+    for (place = 0; place < text.size();) {
+        const size_t size = SizeOfCharacter(text.substr(place));
+        end = size ? std::copy_n(&text[place], size, end) : WriteCharacter(text[place], end);
+        place += std::max<size_t>(size, 1);
+    }
+    gErrors.Write({converted.get(), size_t(end - converted.get())}, kind);
+}
 
 void PrintConsoleLine(TextKind kind, const char* format, ...)
 {

@@ -22,8 +22,8 @@ static inline const char* TextStart(struct LStr** text) { return text ? (*text)-
 static inline int SetPathTo(struct PathRef** path, struct GivenText text) { return FTextToPath(text.start, text.length, path); }
 
 /* ReadText(log, line) reads the whole file as one text. ReadLines(log, lines) reads it as an array with a
-   text for each line. Both convert line ends of any kind to LF. ReadBytes(log, line) reads the file unchanged, also into
-   a U8[]. */
+   text for each line. Both convert line ends of any kind to LF, and leave out a byte order mark. ReadBytes(log, line) reads the
+   file unchanged, also into a U8[]. */
 #define ReadText(path, text) ReadFileAs(path, 0, 1, PLACE_OF_TEXT(text), TypeOf_##text)
 #define ReadBytes(path, text) ReadFileAs(path, 0, 0, PLACE_OF_TEXT(text), TypeOf_##text)
 #define ReadLines(path, lines) ReadFileAs(path, 1, 1, PLACE_IF(HAS_TYPE(lines, struct StringArray**), lines, "ReadLines needs a kept String[]"), TypeOf_##lines)
@@ -31,10 +31,24 @@ static inline int SetPathTo(struct PathRef** path, struct GivenText text) { retu
     PLACE_IF(HAS_TYPE(text, struct LStr**) || HAS_TYPE(text, struct U8Array**), text, "this needs a kept String or U8[]")
 #define HAS_TYPE(value, Type) __builtin_types_compatible_p(__typeof__(value), Type)
 #define PLACE_IF(isRight, value, otherwise) ({ _Static_assert(isRight, otherwise); &(value); })
-static inline int ReadFileAs(struct PathRef* path, int byLines, int convertsEnds, void* to, int type)
+/* Spreadsheets put a byte order mark before the first value, which couldn't be read then. The text is a String or a U8[]: both have the same form. */
+static inline void DropByteOrderMark(void* text)
+{
+    enum { kSize = 3 };
+    typedef struct { int length; char bytes[]; } __attribute__((may_alias)) Bytes;
+    Bytes* const all = text ? *(Bytes**)text : 0;
+    if (!all || all->length < kSize || !HasSameBytes(all->bytes, "\xEF\xBB\xBF", kSize))
+        return;
+    all->length -= kSize;
+    memmove(all->bytes, all->bytes + kSize, all->length);
+}
+static inline int ReadFileAs(struct PathRef* path, int byLines, int isText, void* to, int type)
 {
     const int all = kAllOfFile;
-    const int error = FPReadText((unsigned)path, 1, &all, byLines, convertsEnds, to, gDataSpace->typeMap, type, type, 0, gDataSpace);
+    const int error = FPReadText((unsigned)path, 1, &all, byLines, isText, to, gDataSpace->typeMap, type, type, 0, gDataSpace);
+    struct StringArray** const lines = byLines ? *(struct StringArray***)to : 0;
+    if (isText)
+        DropByteOrderMark(!byLines ? *(void**)to : lines && (*lines)->size[0] ? (*lines)->items[0] : 0);
     return error == 4 ? 0 : error;
 }
 
@@ -361,7 +375,7 @@ static __attribute__((noinline, unused)) int TakeValueFrom(const char* text, int
     if (!*used && found.letter) {
         const int end = ReadTakenValue(text, length, format, found.letter + 1 - format, &value, taken);
         isThere = MarksInText(text, end) > found.marksBefore && EndsLike(text + end, length - end, found.letter + 1);
-        *used = isThere ? length : 0;
+        *used = isThere || !MarksInText(text, length) ? length : 0;  /* a loop over the columns must also pass a blank last one */
     }
     if (isThere && value.kind >= kTakesReal && found.letter && !IsSameNumber(text, *used, &found, &value, taken))
         isThere = *used = 0;
@@ -375,7 +389,8 @@ static __attribute__((noinline, unused)) int TakeValueFrom(const char* text, int
 
 /* TakeValue(&line, "%f", level) reads a value from the beginning of the text and removes it there. For a String, "%s" is a
    word. Returns 0 if there is no value, or if it doesn't fit the type. The value is then unchanged, and so is the text, except
-   that an empty column is removed: "%f;" removes the ";". The last column needs no ";", but any other text of the format. */
+   that an empty column is removed: "%f;" removes the ";". If only blanks are left, they are an empty column, too. The last column
+   needs no ";", but any other text of the format. */
 #define TakeValue(text, format, value) TakeValueAs(text, format, TAKEN_VALUE(value, TypeOf_##value))
 static inline int TakeValueAs(struct LStr*** text, const char* format, struct TakenValue value)
 {

@@ -63,6 +63,14 @@ static inline void ReserveVariable(struct DSHeader* dataSpace, struct UnitVariab
             SharedVariableUnreserve(dataSpace, type, variable->nodes[i]);
 }
 
+/* Reading and writing return this code for most variables on the network. It only means that the engine has no alias for the
+   machine, and used the address of the variable as it is. The value is sound. */
+static inline int WithoutAliasWarning(int error)
+{
+    enum { kHasNoAlias = (int)0x8BBB0045 };
+    return error == kHasNoAlias ? 0 : error;
+}
+
 /* Copies a value between the variable and the code. */
 static inline void CopyVariable(struct UnitVariable* variable, void* to, const void* from, int size)
 {
@@ -81,7 +89,7 @@ static inline void ReadSharedVariable(struct UnitVariable* variable, unsigned ty
     else if (variable->kind >= kFifoVariable)
         variable->error = variable->fifos[0] ? RTFIFORead(&variable->fifos[0], value, 0, &flag, 0, 0, 0) : variable->error;
     else
-        variable->error = SharedVariableProcsRead(gDataSpace, type, variable->access[0], value, 0, &status, &flag);
+        variable->error = WithoutAliasWarning(SharedVariableProcsRead(gDataSpace, type, variable->access[0], value, 0, &status, &flag));
 }
 
 static inline void WriteSharedVariable(struct UnitVariable* variable, unsigned type, const void* value, int size)
@@ -94,7 +102,7 @@ static inline void WriteSharedVariable(struct UnitVariable* variable, unsigned t
     else if (variable->kind >= kFifoVariable)
         variable->error = variable->fifos[1] ? RTFIFOWrite(&variable->fifos[1], value, 0, &isFull, 0, 0, 0) : variable->error;
     else
-        variable->error = SharedVariableProcsWrite(gDataSpace, type, variable->access[1], value, &status, &flag);
+        variable->error = WithoutAliasWarning(SharedVariableProcsWrite(gDataSpace, type, variable->access[1], value, &status, &flag));
     if (isFull && !variable->error)
         variable->error = kIsFull;
 }

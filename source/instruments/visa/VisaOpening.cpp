@@ -1,5 +1,4 @@
 #include "instruments/visa/VisaOpening.h"
-#include "components/BeingClosed.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -76,9 +75,6 @@ void VForgetCleanups(OrNull<RefObject*> refnum)
     for (const auto proc : {CloseWithProgram, VDisposeWithProgram})
         VForgetCleanup(proc, refnum);
 }
-
-// Sessions that are being closed, by the records of their refnums: many instruments allow only one session at a time.
-static constinit BeingClosed<const VisaSesnRecord*> gSessionsBeingClosed;
 
 static bool HasName(const RefObject* object) { return LHStrLen(object->name) > 0; }
 
@@ -160,7 +156,7 @@ int32_t VisaOpener::CallLibrary(const RefObject* object)
     const std::string name = StdStringFromLStr(object->name);
     const VisaSesnRecord* const record = object->visaRecord;
     const WithoutRefObjMutex unlocked;
-    gSessionsBeingClosed.Await(record);
+    VAwaitCloseOf(record);
     CallThWaitHook();
     const int32_t status = CallVisa(&VisaCalls::viOpen, gDefaultRMSesn.load(), name.c_str(), m_accessMode, m_timeout, &m_session);
     if (status < 0)
@@ -236,16 +232,12 @@ using LostSessions = std::vector<VisaLostSession>;
 
 static void CloseElsewhere(LostSessions all)
 {
-    struct Closing {
-        BeingClosed<const VisaSesnRecord*>::Mark mark;
-        VisaLostSession session;
-    };
     for (VisaLostSession& lost : all)
         if (CodeOf([&] {
-                const auto closing = std::make_shared<Closing>(gSessionsBeingClosed.Begin(lost.record));
-                closing->session = std::move(lost);
+                const auto closing = std::make_shared<VisaLostSession>();
+                *closing = std::move(lost);
                 CallVisaElsewhere([closing] {
-                    (void)CloseInLibrary(&closing->session);
+                    (void)CloseInLibrary(closing.get());
                     closing->mark.reset();
                 });
             }))

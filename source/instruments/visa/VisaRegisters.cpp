@@ -3,6 +3,7 @@
 #include "instruments/visa/VisaArrays.h"
 #include "instruments/visa/VisaSession.h"
 #include "instruments/visa/VisaWidths.h"
+#include <algorithm>
 #include <cstring>
 
 static uint64_t ValueOf(OrNull<const uint64_t*> offset) { return offset ? *offset : 0; }
@@ -70,7 +71,7 @@ MgErr SetVisaArraySize(int32_t typeCode, UHandle* array, uint32_t count)
     return kNoErr;
 }
 
-static bool KeepsWhatCame(int32_t status) { return status >= 0 || status == kVisaBusError || status == kVisaIOError; }
+static bool KeepsWhatCame(int32_t status) { return !HasVisaFailed(status) || status == kVisaBusError || status == kVisaIOError; }
 
 template <class Offset>
 static int32_t MoveIn(RefObject* refnum, uint16_t space, Offset offset, uint32_t length, OrNull<UHandle*> values, int32_t width,
@@ -80,15 +81,13 @@ static int32_t MoveIn(RefObject* refnum, uint16_t space, Offset offset, uint32_t
     UHandle* const array = values ? values : unwanted.Slot();
     VisaHold hold;
     const int32_t found = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
-    if (found < 0)
-        return found;
-    if (const MgErr err = SetVisaArraySize(width, array, length))
-        return err;
-    const int32_t status = WithWidth(width, kNoErr, [&]<class Value>(Value) {
+    const int32_t err = found < 0 ? found : SetVisaArraySize(width, array, length);
+    const int32_t status = err ? err : WithWidth(width, kNoErr, [&]<class Value>(Value) {
+        std::fill_n(FirstOf<Value>(*array), length, Value());  // the library may only write some of them
         return ActByVisa(hold, VisaAccessOf<Value>::MoveIn(offset), space, offset, length, FirstOf<Value>(*array));
     });
-    if (!KeepsWhatCame(status))
-        (void)SetVisaArraySize(width, array, 0);  // can't fail, because the array only shrinks
+    if (err || !KeepsWhatCame(status))
+        (void)SetVisaArraySize(width, array, 0);  // only fails if there is no array, which is as good
     return status;
 }
 int32_t VisaMInXX(RefObject* refnum, uint16_t space, uint32_t offset, uint32_t count, OrNull<UHandle*> values, int32_t typeCode,

@@ -118,12 +118,17 @@ void VAttachSession(RefObject* object, uint32_t session, const VisaSessionFacts&
     ModifyRefNumOpenSesnFlag(kOpenSessionsChanged, kVISASessions);
 }
 
+static constinit BeingClosed<const VisaSesnRecord*> gSessionsBeingClosed;
+void VAwaitCloseOf(OrNull<const VisaSesnRecord*> record) { gSessionsBeingClosed.Await(record); }
+
 VisaLostSession VDetachSession(RefObject* object)
 {
     VisaLostSession lost = TakeSession(object);
     VForgetDuplicate(object);
-    if (lost.session)
-        ModifyRefNumOpenSesnFlag(kOpenSessionsChanged, kVISASessions);
+    if (!lost.session)
+        return lost;
+    (void)CodeOf([&] { lost.mark = gSessionsBeingClosed.Begin(lost.record); });  // if this fails, other threads don't wait for the end
+    ModifyRefNumOpenSesnFlag(kOpenSessionsChanged, kVISASessions);
     return lost;
 }
 

@@ -5,6 +5,7 @@
 // this order: the record's `rights`, then gRefObjMutex, which guards all fields but those that `rights` guards. Neither is held while a
 // call waits inside the library.
 #pragma once
+#include "components/BeingClosed.h"
 #include "core/memory/Counted.h"
 #include "core/memory/CountedPtr.h"
 #include "instruments/visa/VisaLibrary.h"
@@ -96,6 +97,7 @@ struct VisaLostSession {
     uint32_t session = 0;     // 0 if there was none
     VisaTransfers transfers{};  // their memory is kept until the library has closed the session
     bool endsReference = false;
+    BeingClosed<const VisaSesnRecord*>::Mark mark{};  // until it is deleted, programs that open the refnum wait
 };
 // Gives the object a new session. The previous session and its transfers are moved to *lost. Throws std::bad_alloc.
 void VAttachSession(RefObject* object, uint32_t session, const VisaSessionFacts& facts, VisaLostSession* lost);
@@ -106,6 +108,8 @@ void VForgetRecord(RefObject* object);
 
 // -- Call without gRefObjMutex
 
+// Waits while another thread closes a session with this record: many instruments allow only one session at a time.
+void VAwaitCloseOf(OrNull<const VisaSesnRecord*> record);
 // Waits until no thread uses the session's window or events any more.
 void VAwaitRights(const VisaLostSession& lost);
 // Keeps the memory of the transfers: the session hasn't been closed, so the library may still write to it.

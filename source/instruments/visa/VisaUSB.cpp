@@ -24,15 +24,12 @@ int32_t VisaUSBCtrlIn(RefObject* refnum, uint16_t value, uint16_t index, uint16_
     UHandle* const array = data ? data : unwanted.Slot();
     VisaHold hold;
     const int32_t found = VGetSesnRecord(refnum, TypeAt(map, typeIndex), &hold);
-    if (found < 0)
-        return found;
-    if (const MgErr err = SetVisaArraySize(kTCUInt8, array, size))
-        return err;
+    const int32_t err = found < 0 ? found : SetVisaArraySize(kTCUInt8, array, size);
     uint16_t came = 0;
-    const int32_t status = ActByVisa(hold, &VisaCalls::viUsbControlIn, int16_t(requestType), int16_t(request), value, index, size,
-                                           size ? FirstOf<uint8_t>(*array) : nullptr, &came);
-    if (came < size)
-        (void)SetVisaArraySize(kTCUInt8, array, came);  // can't fail, because the array only shrinks
+    const int32_t status = err ? err : ActByVisa(hold, &VisaCalls::viUsbControlIn, int16_t(requestType), int16_t(request), value, index, size,
+                                                 size ? FirstOf<uint8_t>(*array) : nullptr, &came);
+    if (err || came < size)
+        (void)SetVisaArraySize(kTCUInt8, array, came);  // only fails if there is no array, which is as good
     return status;
 }
 
@@ -41,14 +38,15 @@ int32_t VisaGetUSBIntData(uint32_t event, OrNull<UHandle*> data)
     (void)VisaNeedRM();  // if this fails, the calls report it as well
     AutoDSHandle<UHandle> unwanted;
     UHandle* const array = data ? data : unwanted.Slot();
-    if (!event) {
-        (void)SetVisaArraySize(kTCUInt8, array, 0);
-        return kVisaInvalidObject;
-    }
     uint16_t size = 0;
-    if (const int32_t status = CallVisa(&VisaCalls::viGetAttribute, event, uint32_t(kVisaUSBInterruptSize), static_cast<void*>(&size)))
+    int32_t status = kVisaInvalidObject;
+    if (event)
+        status = CallVisa(&VisaCalls::viGetAttribute, event, uint32_t(kVisaUSBInterruptSize), static_cast<void*>(&size));
+    if (!status)
+        status = SetVisaArraySize(kTCUInt8, array, size);
+    if (status) {
+        (void)SetVisaArraySize(kTCUInt8, array, 0);
         return status;
-    if (const MgErr err = SetVisaArraySize(kTCUInt8, array, size))
-        return err;
+    }
     return CallVisa(&VisaCalls::viGetAttribute, event, uint32_t(kVisaUSBInterruptData), static_cast<void*>(FirstOf<uint8_t>(*array)));
 }

@@ -1,5 +1,6 @@
 // Calls that close sessions. They are collected while the reference objects are locked, and made afterwards.
 #pragma once
+#include "components/BeingClosed.h"
 #include "objects/RefObject.h"
 
 class PendingCloses {
@@ -16,6 +17,7 @@ private:
     std::vector<RefObjSession> m_sessions;
     std::vector<uint32_t> m_events;  // events of the first session for which programs still wait
     bool m_areProxied = false;
+    BeingClosed<const RefObject*>::Mark m_mark;  // until it is deleted, programs that open the same name wait
 };
 
 // Deletes the object, clears the refnum, and gathers the calls that close its sessions. Call with gRefObjMutex held.

@@ -1,4 +1,3 @@
-#include "components/BeingClosed.h"
 #include "components/SlowCalls.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -69,8 +68,14 @@ void ForgetSessions(RefObject* object)
 
 // Calls into the library
 
+static constinit BeingClosed<const RefObject*> gObjectsBeingClosed;
+void AwaitCloseOf(const RefObject* object) { gObjectsBeingClosed.Await(object); }
+
 void PendingCloses::Gather(const RefObject& object)
 {
+    // An object without a name is deleted. Another one may get its place, and has nothing to wait for.
+    if (!IsUnnamedObj(&object))
+        (void)CodeOf([&] { m_mark = gObjectsBeingClosed.Begin(&object); });  // if this fails, other threads don't wait for the end
     m_sessions = object.sessions;
     m_areProxied = object.isProxied;
     m_events = Component<IObjMgrImports>::Get().GetUDRefnumEvents(&object);
@@ -159,19 +164,13 @@ MgErr GMCloseSesn(OrNull<RefObject*> refnum)
     return CodeOf([&] { return TakeSessions(refnum, nullptr).Call(); });
 }
 
-static constinit BeingClosed<const RefObject*> gObjectsBeingClosed;
-void AwaitCloseOf(const RefObject* object) { gObjectsBeingClosed.Await(object); }
-
 // Closes a unit's sessions without waiting for the result.
 static void CloseForUnit(void* argument, OrNull<Gexon*> unit)
 {
     (void)CodeOf([&] {
-        RefObject* const refnum = static_cast<RefObject*>(argument);
-        BeingClosed<const RefObject*>::Mark mark;
-        (void)CodeOf([&] { mark = gObjectsBeingClosed.Begin(refnum); });  // if this fails, other threads don't wait for the end
-        PendingCloses closes = TakeSessions(refnum, unit);
+        PendingCloses closes = TakeSessions(static_cast<RefObject*>(argument), unit);
         if (!closes.IsEmpty())
-            MakeSlowCall([closes, mark = std::move(mark)]() mutable { (void)closes.Call(); });
+            MakeSlowCall([closes]() mutable { (void)closes.Call(); });
     });
 }
 static void CloseAtCleanup(void* refnum) { CloseForUnit(refnum, nullptr); }

@@ -32,6 +32,23 @@ public:
 
     const FifoShape shape;
     const std::string name;
+
+private:
+    const FifoLibrary::Fifo m_fifo;
+};
+
+// What a refnum stands for. Transfers of waveforms wait for the library with a translator's lock held, so each refnum has translators of
+// its own: otherwise a program would wait as long as others do at the same FIFO.
+struct FIFODescriptor {
+    ~FIFODescriptor()
+    {
+        if (instance)
+            gFifoLibrary.destroyInstance(instance);
+    }
+
+    const std::shared_ptr<Fifo> fifo;
+    const FifoShape shape;  // as the program has described its own data. Only the size of a slot must be the same for all
+    FifoLibrary::Instance instance = nullptr;
     std::unique_ptr<WaveformTranslator> reading, writing;  // null if the FIFO doesn't hold waveforms
     Lock<"FIFO translators"> readLock, writeLock;          // for the buffers of the translators
     struct Taken {
@@ -40,30 +57,24 @@ public:
     };
     // Waveforms that were taken out of the FIFO when there was no memory for them. They lie in the buffer for reading.
     std::optional<Taken> unread;
-
-private:
-    const FifoLibrary::Fifo m_fifo;
-};
-
-// What a refnum stands for.
-struct FIFODescriptor {
-    ~FIFODescriptor() { gFifoLibrary.destroyInstance(instance); }
-
-    std::shared_ptr<Fifo> fifo;
-    FifoLibrary::Instance instance;
     // Set once the refnum has given up its reference. Those that remain belong to transfers under way.
     std::atomic<bool> isDeleted = false;
 };
 
 constinit RefCountedCookieJar<FIFODescriptor*> gFifoJar;
 constinit Lock<"FIFO library"> gCreateDestroyLock;
+// Held while a refnum, and with the last one its FIFO, is deleted. Creating takes it behind gCreateDestroyLock: the library may refuse a name
+// whose FIFO still exists.
+constinit Lock<"FIFO descriptors"> gFifoDescriptorLock;
 // Under gCreateDestroyLock. The next search removes the names of deleted FIFOs.
 std::map<std::string, std::weak_ptr<Fifo>> gFifoNames;
 
 void Release(uint32_t refnum, FIFODescriptor* descriptor)
 {
-    if (gFifoJar.ReleaseCookie(refnum) == 1)
-        delete descriptor;
+    if (gFifoJar.ReleaseCookie(refnum) != 1)
+        return;
+    const std::lock_guard lock(gFifoDescriptorLock);
+    delete descriptor;
 }
 
 // Releases the refnum's own reference. Returns false if that was done before.
@@ -94,7 +105,7 @@ public:
     FifoUse(const FifoUse&) = delete;
     explicit operator bool() const { return m_descriptor; }
     bool WasDeleted() const { return m_wasDeleted; }  // true while other transfers still use the deleted FIFO
-    Fifo* operator->() const { return m_descriptor->fifo.get(); }
+    FIFODescriptor* operator->() const { return m_descriptor; }
     FifoLibrary::Instance Instance() const { return m_descriptor->instance; }
     // Returns false if another thread has deleted the refnum.
     bool DeleteRefnum(std::shared_ptr<Fifo>* fifo) const
@@ -141,7 +152,7 @@ static MgErr CheckShape(const Fifo& fifo, const FifoShape& wanted, bool mayCreat
 {
     if (fifo.shape.dataKind != wanted.dataKind)
         return mayCreate ? kOtherFifoShapeErr : kOtherFifoKindErr;
-    if (SlotBytes(fifo.shape) != SlotBytes(wanted))
+    if (wanted.eltsPerSlot < 1 || int64_t(wanted.eltsPerSlot) * wanted.eltSize != SlotBytes(fifo.shape))
         return kOtherFifoShapeErr;
     return std::ranges::equal(fifo.shape.options, wanted.options) ? kNoErr : kOtherFifoOptionsErr;
 }
@@ -153,7 +164,7 @@ static std::shared_ptr<Fifo> FindNamed(const std::string& name)
     return found == gFifoNames.end() ? nullptr : found->second.lock();
 }
 
-static std::shared_ptr<Fifo> NewFifo(const TDR& type, const FifoShape& shape, const std::string& name, bool timestamped, MgErr* err)
+static std::shared_ptr<Fifo> NewFifo(const FifoShape& shape, const std::string& name, bool timestamped, MgErr* err)
 {
     constexpr int32_t kTimeBytes = 16;
     const int64_t slot = int64_t(shape.eltsPerSlot) * shape.eltSize + (timestamped ? kTimeBytes : 0);
@@ -167,14 +178,7 @@ static std::shared_ptr<Fifo> NewFifo(const TDR& type, const FifoShape& shape, co
         *err = gDefaultCreateFailErr;
         return nullptr;
     }
-    auto fifo = std::make_shared<Fifo>(made, shape, name);
-    if (shape.sampleSize > 0)
-        for (auto* const translator : {&fifo->reading, &fifo->writing}) {
-            *translator = WaveformTranslator::New(type, SlotBytes(shape), shape.eltsPerSlot, shape.sampleSize, shape.arrayOffset);
-            if (!*translator)
-                *err = kMemErr;
-        }
-    return *err ? nullptr : fifo;
+    return std::make_shared<Fifo>(made, shape, name);
 }
 
 static void DeleteForgotten(void* refnum)
@@ -186,12 +190,19 @@ static void DeleteForgotten(void* refnum)
     (void)ReleaseForRefnum(cookie, descriptor);
     Release(cookie, descriptor);
 }
-static MgErr NewRefnum(const std::shared_ptr<Fifo>& fifo, bool cleansUp, uint32_t* refnum)
+
+static MgErr NewRefnum(const std::shared_ptr<Fifo>& fifo, const TDR& type, const FifoShape& shape, bool cleansUp, uint32_t* refnum)
 {
-    const FifoLibrary::Instance instance = gFifoLibrary.createInstance(fifo->Get());
-    if (!instance)
+    auto descriptor = std::make_unique<FIFODescriptor>(fifo, shape);
+    if (shape.sampleSize > 0)
+        for (auto* const translator : {&descriptor->reading, &descriptor->writing}) {
+            *translator = WaveformTranslator::New(type, SlotBytes(shape), shape.eltsPerSlot, shape.sampleSize, shape.arrayOffset);
+            if (!*translator)
+                return kMemErr;
+        }
+    descriptor->instance = gFifoLibrary.createInstance(fifo->Get());
+    if (!descriptor->instance)
         return gDefaultCreateFailErr;
-    auto descriptor = std::make_unique<FIFODescriptor>(fifo, instance);
     *refnum = gFifoJar.NewCookie(descriptor.get());
     if (!*refnum)
         return kMemErr;
@@ -215,15 +226,16 @@ MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& given, OrNull<LStrHan
     return CodeOf([&]() -> MgErr {
         const std::string name = StdStringFromLStr(nameHandle);
         const std::lock_guard lock(gCreateDestroyLock);
+        const std::lock_guard noneIsDeleted(gFifoDescriptorLock);
         if (const auto fifo = FindNamed(name)) {
             const MgErr err = CheckShape(*fifo, shape, how.mayCreate);
-            return err ? err : NewRefnum(fifo, how.cleansUp, refnum);
+            return err ? err : NewRefnum(fifo, type, shape, how.cleansUp, refnum);
         }
         if (!how.mayCreate)
             return nameHandle ? kNoSuchFifoErr : kNoFifoNameErr;
         MgErr err = kNoErr;
-        const auto fifo = NewFifo(type, shape, name, how.timestamped, &err);
-        err = err ? err : NewRefnum(fifo, how.cleansUp, refnum);
+        const auto fifo = NewFifo(shape, name, how.timestamped, &err);
+        err = err ? err : NewRefnum(fifo, type, shape, how.cleansUp, refnum);
         if (err)
             return err;
         *created = 1;
@@ -258,8 +270,8 @@ MgErr RTFIFODelete(const uint32_t* refnum, Bool32 all, Bool32 removesCleanup)
 {
     if (!gFifoJar.IsValid())
         return kBadFifoRefErr;
-    std::shared_ptr<Fifo> fifo, same;
     const std::lock_guard lock(gCreateDestroyLock);
+    std::shared_ptr<Fifo> fifo, same;  // behind the lock, because they may delete the FIFO
     MgErr err = DeleteOne(*refnum, removesCleanup, &fifo);
     CookieList refnums;
     if (err || !all)
@@ -267,7 +279,7 @@ MgErr RTFIFODelete(const uint32_t* refnum, Bool32 all, Bool32 removesCleanup)
     err = gFifoJar.GetCookieList(refnums);
     for (int32_t i = 0; i < refnums.Count(); i++) {
         const FifoUse other(refnums.At(i));
-        if (!other || other.operator->() != fifo.get())
+        if (!other || other->fifo != fifo)
             continue;
         const MgErr deleted = DeleteOne(refnums.At(i), removesCleanup, &same);
         err = err ? err : deleted;

@@ -206,6 +206,9 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { name = 0; }\n", ":2: name is an input. Get_name() returns its value"},
         {"#include \"mine.h\"\nvoid f(void) { answer = text; }\n", ":2: answer is an output. Set_answer(...) gives it a value"},
         {"#include \"mine.h\"\nint f(void) { return strlen(\"a\"); }\n", ":2: no earlier line declares a function strlen"},
+        {"#include \"mine.h\"\nvoid f(void) { FILE* log = fopen(\"a\", \"w\"); }\n", ":2: no earlier line declares a function fopen"},
+        {"#include \"mine.h\"\nstatic int Half(strng a) { return a / 2; }\nint f(void) { return Half(5); }\n", ":2:17: error: unknown type name 'strng'"},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nint f(void) { return WriteText(\"/c/x.txt\", text); }\n", ":3: argument 1 of WriteText must be a kept Path. Declare it by \"keep log Path\""},
         {"#include \"mine.h\"\nvoid f(void) { Print(number); }\n", ":2: Print needs a text first"},
         {"#include \"mine.h\"\nvoid f(void) { number = NewQueue(TypeOf_text, 5); }\n", ":2: NewQueue needs the line #include \"unitfile/Queues.h\""},
         {"#include \"mine.h\"\nint f(int step)\n{\n    step = 5\n    number = step;\n    return 0;\n}\n", ":4:13: error: expected ';'\n"},
@@ -330,6 +333,9 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nint f(void)\n{\n    if (number)\n        number = 0;\n    }\n    NewOccurrence();\n    number = 1;\n    return 0;\n}\n", ":7: this stands outside of all functions. Above it, a } is too many or a { is missing"},
         {"#include \"mine.h\"\nstruct Pair { int low, };\n", ":2:24: error: expected identifier or '(' before '}' token"},
         {"#include \"mine.h\"\nvoid f(struct LStr*** words) { Print(\"%s\", words[0][0]->str); }\n", ":2: Print needs %H and the String itself"},
+        {"\xEF\xBB\xBF#include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
+        {"/* steps */ #include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
+        {"#include \"beside.h\"\n// #include \"mine.h\"\nint f(void) { return 0; }\n", ": error: #include \"mine.h\" is missing"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\n/* int number, or\n %zu */ void f(long long a) { Print(\"%-5.1f%% int number %lld\", number * .5, a); } // Print(\"%n\")\n", nullptr, true},
     };
     const TempRoot root;
@@ -358,6 +364,12 @@ TEST(UnitCode, IsExplained)
         EXPECT_LE(std::count(said.begin(), said.end(), '\n'), c.reason ? 5 : 0) << c.code << said;
     }
 
+    // Another header may include that of the unit.
+    std::ofstream(folder + "/steps/all.h") << "# include <mine.h>\n";
+    std::ofstream(source) << "#include \"steps/all.h\"\nResumePoint Main(struct QElement* element) { return RunIsDone(); }\n";
+    HostCommand indirect(compile);
+    EXPECT_EQ(indirect.EndByItself(), 0) << indirect.Seen();
+
     // The unit's own headers can have the same mistakes.
     std::ofstream(folder + "/next.h") << "static ResumePoint Last(struct QElement* element) { return RunIsDone(); }\n"
                                               "static ResumePoint Next(struct QElement* element)\n{\n    Last(element);\n    return RunIsDone();\n}\n";
@@ -379,4 +391,12 @@ TEST(UnitCode, IsExplained)
     Program other((std::string(gBuildFolder) + "/codeblock").c_str(), (made + "/mine.o").c_str(), (made + "/mine.code").c_str(), source.c_str());
     EXPECT_TRUE(other.WaitFor(source + ": there is no function __popcountsi2, which this code or the unit's description needs")) << other.Seen();
     EXPECT_EQ(other.End(), 1);
+
+    // Macros of unitfile/ use the fields of texts and arrays, too.
+    std::ofstream(unit) << "keep size I32\nkeep levels DBL[]\nclump Main\n";
+    ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
+    std::ofstream(source) << "#include \"mine.h\"\nvoid f(void) { ResizeArray(&levels, 5); }\n";
+    HostCommand sized(compile);
+    EXPECT_NE(sized.EndByItself(), 0);
+    EXPECT_EQ(sized.Seen(), source + ": every array has a field called size, so the unit's kept value needs another name\n");
 }

@@ -74,6 +74,7 @@ protected:
 
     TempRoot m_root;
     const fs::path m_checkout = m_root.HostPath() / "checkout";
+    const std::string m_asNobody = geteuid() ? "" : "setpriv --reuid=65534 --regid=65534 --clear-groups ";  // root may write everywhere
 };
 
 TEST_F(FrontDoor, RunShowsWhatAProgramSays)
@@ -113,6 +114,27 @@ TEST_F(FrontDoor, RunKeepsWhatTheProgramHasWritten)
     EXPECT_FALSE(fs::exists(own / "deleted.kq"));
     EXPECT_EQ(Contents(texts / "errors/English/quormex.err"), "own");
     EXPECT_EQ(fs::file_size(texts / "rtapp.rsc"), fs::file_size(ENGINE_TEXTS));
+}
+
+// An archive, a colleague's copy and a backup bring files with the dates that they had there.
+TEST_F(FrontDoor, RunBuildsChangedFilesWithOlderDates)
+{
+    TakeRun("pump-2.0");
+    // This stand-in for the build goes by dates, as the real one does. The description names the unit that it takes.
+    PutScript("tools/build", "for target; do :; done\nkq=build/test/programs/${target#program-}/pump-2.0.kq\nunit=pump-2.0/pump-2.0.unit\n"
+                             "if [ -e $kq ] && [ ! $unit -nt $kq ]; then exit; fi\nsleep 0.2\nmkdir -p ${kq%/*}\ncp '" + UNIT_FILES + "/'$(cat $unit).kq $kq\n"
+                             "ln -sfn '" + gBuildFolder + "/engine' '" + gBuildFolder + "/resources' build/test\n");
+    const fs::path unit = m_checkout / "pump-2.0/pump-2.0.unit", copied = m_checkout / "build/run/pump-2.0/c/pump-2.0/pump-2.0.kq";
+    Put("pump-2.0/pump-2.0.unit", "hello");
+    RunOnce("pump-2.0");
+    const fs::path built = fs::directory_iterator(m_checkout / "build/test/programs")->path() / "pump-2.0.kq";
+    for (const auto& [name, age] : {std::pair("pump-2.0", std::chrono::milliseconds(3'600'000)), std::pair("hello", std::chrono::milliseconds(100))}) {
+        const fs::file_time_type last = fs::last_write_time(built);
+        Put("pump-2.0/pump-2.0.unit", name);
+        fs::last_write_time(unit, last - age);  // the second one was saved while the first was built
+        RunOnce("pump-2.0");
+        EXPECT_TRUE(Contents(copied) == Contents(fs::path(UNIT_FILES) / (std::string(name) + ".kq"))) << name;
+    }
 }
 
 // The program would work with half a file from then on, since ./run takes that for the program's own work.
@@ -167,10 +189,12 @@ TEST_F(FrontDoor, SetupInstallsAPackageAlthoughAListIsOutOfOrder)
     PutScript("bin/dpkg-query", "case $* in *ccache) exit 1 ;; esac\necho install ok installed\n");
     for (const int status : {0, 100}) {
         fs::remove(m_checkout / "updated");
-        PutScript("bin/apt-get", "case $* in --version) ;; update) touch updated; exit 100 ;; *) [ -e updated ] || exit 100; exit " + std::to_string(status) + " ;; esac\n");
+        PutScript("bin/apt-get", "case $* in *\\ install\\ *--no-remove\\ *) ;; *\\ install\\ *) touch removed ;; esac\n"
+                                 "case $* in --version) ;; update) touch updated; exit 100 ;; *) [ -e updated ] || exit 100; exit " + std::to_string(status) + " ;; esac\n");
         HostCommand setup("cd '" + m_checkout.string() + "' && export PATH=\"$PWD/bin:$PATH\" XDG_CACHE_HOME=\"$PWD\" && eval \"$(grep ^libraries= tools/setup)\" && "
                           "mkdir -p \"$libraries\" && touch \"$libraries/complete\" && exec tools/setup");
         EXPECT_EQ(setup.EndByItself(), status) << setup.Seen();
+        EXPECT_FALSE(fs::exists(m_checkout / "removed")) << "the user may need the packages that exclude these";
         EXPECT_EQ(setup.Seen().ends_with("The set-up has failed. All that it said is in " + (m_checkout / "build/setup.log\n").string()), status != 0) << setup.Seen();
     }
 }
@@ -548,6 +572,23 @@ TEST_F(FrontDoor, TheBuildIsWholeAgainAfterAnInterrupt)
     }
 }
 
+// The former checkout may be there, too, or another one in its place.
+TEST_F(FrontDoor, ACheckoutThatWasMovedIsBuiltInItsNewPlace)
+{
+    TakeBuild("add_custom_target(mark COMMAND touch ${CMAKE_SOURCE_DIR}/built VERBATIM)\n");
+    const std::string build = "/tools/build' test mark";
+    HostCommand first("'" + m_checkout.string() + build);
+    ASSERT_EQ(first.EndByItself(), 0) << first.Seen();
+    fs::remove(m_checkout / "built");
+    for (const char* const way : {"cp -a", "mv"}) {
+        const fs::path place = m_root.HostPath() / way;
+        HostCommand moved(way + (" '" + m_checkout.string()) + "' '" + place.string() + "' && '" + place.string() + build);
+        EXPECT_EQ(moved.EndByItself(), 0) << moved.Seen();
+        EXPECT_TRUE(fs::exists(place / "built")) << way;
+        EXPECT_FALSE(fs::exists(m_checkout / "built")) << way;
+    }
+}
+
 TEST_F(FrontDoor, BuildsWaitForEachOther)
 {
     TakeBuild("add_custom_target(long COMMAND sh -c \"touch begun; while [ ! -e end ]; do sleep 0.1; done\" WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} VERBATIM)\n"
@@ -576,6 +617,42 @@ TEST_F(FrontDoor, NoOtherBuildBeginsBeforeTheTestsAreListed)
     EXPECT_EQ(test.Seen(), "the tests run\n");
 }
 
+// They are compiled with the other files of their folder, which have the include.
+TEST_F(FrontDoor, TestRefusesChangedFilesThatLackAnInclude)
+{
+    Take("test");
+    for (const char* const tool : {"tools/check-layers", "tools/check-index", "tools/check-callers", "tools/build"})
+        PutScript(tool, "");
+    PutScript("bin/ctest", "echo 'the tests run'\n");
+    Put("build/test/build.ninja", "rule compile\n command = powerpc-linux-gnu-g++ -I../../source -MD -MF $out.d -o $out -c $in\n"
+                                  "build all-tests: compile " + (m_checkout / "build/test/joined/source/core-lists.cpp").string() + "\n");
+    Put("source/core/lists/List.h", "struct List {};\n");
+    for (const char* const file : {"source/core/lists/Old.cpp", "source/core/lists/New.cpp", "source/panels/Panel.cpp"})
+        Put(file, "List gList;\n");
+    const std::string git = "git -c user.name=me -c user.email=me@here ", test = "cd '" + m_checkout.string() + "' && PATH=\"$PWD/bin:$PATH\" ./test";
+    if (HostCommand("cd '" + m_checkout.string() + "' && git init && git add source/core/lists/Old.cpp && " + git + "commit -m old").EndByItself())
+        GTEST_SKIP() << "there is no git";
+    HostCommand refused(test);
+    EXPECT_EQ(refused.EndByItself(), 1);
+    EXPECT_NE(refused.Seen().find("New.cpp:1:1: error: "), std::string::npos) << refused.Seen();
+    EXPECT_EQ(refused.Seen().find("Old.cpp"), std::string::npos) << "it hasn't changed:\n" << refused.Seen();
+    EXPECT_EQ(refused.Seen().find("Panel.cpp"), std::string::npos) << "its folder wasn't built:\n" << refused.Seen();
+    Put("source/core/lists/New.cpp", "#include \"core/lists/List.h\"\nList gList;\n");
+    HostCommand taken(test);
+    EXPECT_EQ(taken.EndByItself(), 0);
+    EXPECT_EQ(taken.Seen(), "the tests run\n");
+}
+
+// Git for Windows changes the line ends of texts, and the scripts couldn't start in WSL.
+TEST_F(FrontDoor, ACloneByGitForWindowsKeepsItsLineEnds)
+{
+    Take("run");
+    Take(".gitattributes");
+    if (HostCommand("cd '" + m_checkout.string() + "' && git init && git config core.autocrlf true && git add . && rm run && git checkout run").EndByItself())
+        GTEST_SKIP() << "there is no git";
+    EXPECT_EQ(Contents(m_checkout / "run"), Contents(fs::path(gSourceFolder) / "run"));
+}
+
 // Some shared folders don't support locks.
 TEST_F(FrontDoor, BuildsGoOnWhereNothingCanBeLocked)
 {
@@ -599,12 +676,25 @@ TEST_F(FrontDoor, OnesOwnErrorComesAlone)
 TEST_F(FrontDoor, WhoMayNotWriteInACheckoutIsToldSo)
 {
     TakeBuild("add_custom_target(short)\n");
-    const std::string asNobody = geteuid() ? "" : "setpriv --reuid=65534 --regid=65534 --clear-groups ";
     const std::string checkout = "'" + m_checkout.string() + "'";
-    HostCommand build("chmod 755 " + checkout + "/..; chmod -w " + checkout + "; " + asNobody + checkout + "/tools/build test short; status=$?; chmod +w " + checkout +
+    HostCommand build("chmod 755 " + checkout + "/..; chmod -w " + checkout + "; " + m_asNobody + checkout + "/tools/build test short; status=$?; chmod +w " + checkout +
                       "; exit $status");
     EXPECT_EQ(build.EndByItself(), 1);
     EXPECT_NE(build.Seen().find("Build in a checkout of your own"), std::string::npos) << build.Seen();
+}
+
+TEST_F(FrontDoor, WhoMayNotWriteWhatRootHasBuiltIsToldWhatHelps)
+{
+    TakeBuild("add_custom_target(short)\n");
+    Take("test");
+    for (const char* const tool : {"tools/check-layers", "tools/check-index", "tools/check-callers"})
+        PutScript(tool, "");
+    fs::create_directories(m_checkout / "build/test");
+    for (const char* const command : {"tools/build test short", "./test"}) {
+        HostCommand build("cd '" + m_checkout.string() + "' && chmod 755 .. tools/* && chmod 777 . build && chmod 555 build/test && exec " + m_asNobody + command);
+        EXPECT_EQ(build.EndByItself(), 1);
+        EXPECT_NE(build.Seen().find("sudo chown -R "), std::string::npos) << build.Seen();
+    }
 }
 
 }  // namespace

@@ -426,7 +426,7 @@ protected:
         InstallModule("fqtagjq.out");
     }
     // Another unit writes 1.5, and the first one waits for that.
-    void PassAValue(int32_t warning)
+    void PassAValue()
     {
         enum { kLimit, kSeen, kLooks, kError };
         Gexon *const watch = Load("flowwatch.kq"), *const meter = Load("flowmeter.kq");
@@ -434,17 +434,17 @@ protected:
         ASSERT_EQ(ContextRunKQ(watch, 0, 0, 0), kNoErr);
         RunUntil([&] { return Get(watch, kLooks) >= 1; });
         RunToEnd(meter);
-        EXPECT_EQ(Get(meter, 0), warning);
+        EXPECT_EQ(Get(meter, 0), kNoErr);
         RunUntil([&] { return !IsActive(watch); });
         EXPECT_EQ(Get<double>(watch, kSeen), 1.5);
-        EXPECT_EQ(Get(watch, kError), warning);
+        EXPECT_EQ(Get(watch, kError), kNoErr);
         EXPECT_LE(Get(watch, kLooks), 4);  // the clump slept meanwhile
         RemoveUnit(meter);
         RemoveUnit(watch);
     }
 };
 
-TEST_F(NetworkVariables, WakeAClumpThatWaitsForThem) { PassAValue(int32_t(0x8BBB0045)); }  // no machine has the name "Rig"
+TEST_F(NetworkVariables, WakeAClumpThatWaitsForThem) { PassAValue(); }  // no machine has the name "Rig", which is no error
 
 // The unit is also reserved, so what waits for the variable on its behalf remains when the clump is stopped.
 TEST_F(NetworkVariables, WakeTheClumpAgainThatWasStoppedMeanwhile)
@@ -494,7 +494,7 @@ protected:
     }
 };
 
-TEST_F(NetworkVariablesOfAlias, AreFoundByTheirMachine) { PassAValue(kNoErr); }
+TEST_F(NetworkVariablesOfAlias, AreFoundByTheirMachine) { PassAValue(); }
 
 // -- Streams between two units, of texts, arrays and clusters
 

@@ -220,7 +220,7 @@ TEST(SystemDirs, KnowsTheStandardFolders)
     PathRef missing = Unix("/c/not/there/yet");
     uint64_t free = 0, total = 0;
     EXPECT_EQ(FMGetVolInfo64(&missing, &free, &total, nullptr), 0);
-    EXPECT_GT(total, free);
+    EXPECT_GE(total, free);  // the disk may be empty
     const PathRef drive = Unix("/usb/log.txt");
     EXPECT_EQ(FMGetVolInfo64(&drive, &free, &total, nullptr), kNotFoundErr) << "a missing drive must not be taken for the root";
 }

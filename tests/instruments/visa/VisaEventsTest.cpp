@@ -187,6 +187,8 @@ TEST_F(EventsTest, USBInstrumentsGetAndSendBytes)
     EXPECT_EQ(text(), "hot");
     EXPECT_EQ(VisaUSBCtrlIn(refnum, 1, 2, 3, 4, 2, data.Slot(), &m_types, 0), 0);
     EXPECT_EQ(text(), "ho");
+    EXPECT_EQ(VisaUSBCtrlIn(Refnum("NOSUCH::1"), 1, 2, 3, 4, 2, data.Slot(), &m_types, 0), int32_t(0xBFFF0011));
+    EXPECT_EQ(text(), "");
     EXPECT_EQ(VisaUSBCtrlIn(refnum, 1, 2, 3, 4, 0, nullptr, &m_types, 0), 0);
     EXPECT_EQ(VisaUSBCtrlOut(refnum, 1, 2, 3, 4, LText(std::string(65536, 'x')).h, &m_types, 0), kVisaInvalidLength);
 
@@ -196,7 +198,10 @@ TEST_F(EventsTest, USBInstrumentsGetAndSendBytes)
     EXPECT_EQ(VCookieToSesn(event, &number), kNoErr);
     EXPECT_EQ(VisaGetUSBIntData(number, data.Slot()), 0);
     EXPECT_EQ(text(), "hot");
-    EXPECT_EQ(VisaGetUSBIntData(0, data.Slot()), kVisaInvalidObject);
-    EXPECT_EQ(text(), "");
+    for (const uint32_t none : {0u, ~0u}) {
+        EXPECT_EQ(VisaGetUSBIntData(number, data.Slot()), 0);
+        EXPECT_EQ(VisaGetUSBIntData(none, data.Slot()), kVisaInvalidObject);
+        EXPECT_EQ(text(), "");
+    }
     EXPECT_EQ(VisaGetUSBIntData(number, nullptr), 0);
 }

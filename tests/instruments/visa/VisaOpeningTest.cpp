@@ -103,6 +103,40 @@ TEST_F(VisaTest, OpensWithoutHoldingOthersUp)
     EXPECT_EQ(m_standIn.OpenObjects(), 2);
 }
 
+// Many instruments allow only one session at a time.
+TEST_F(VisaTest, OpensAgainWhenAnotherProgramHasClosed)
+{
+    static RefObject* refnum;
+    refnum = Opened("GPIB2::5::INSTR");
+    const OtherCalls calls;
+    static std::atomic<bool> isClosing, isTooEarly;
+    isClosing = isTooEarly = false;
+    gVisaLib.viClose = [](uint32_t session) {
+        const uint32_t begin = MilliSecs();
+        isClosing = true;
+        while (!refnum->isBusy && !isTooEarly)
+            ThSleep(1);
+        ThSleep(20);
+        if (MilliSecs() - begin > 900)  // programs don't wait for longer than a second
+            isTooEarly = false;
+        isClosing = false;
+        return OtherCalls::standIn.viClose(session);
+    };
+    gVisaLib.viOpen = [](uint32_t manager, const char* name, uint32_t mode, uint32_t timeout, uint32_t* session) {
+        isTooEarly = isTooEarly || isClosing;
+        return OtherCalls::standIn.viOpen(manager, name, mode, timeout, session);
+    };
+    EngineThread other([] {
+        while (!isClosing)
+            ThSleep(1);
+        uint32_t session = 0;
+        EXPECT_EQ(VGetSession(refnum, TDRVisaRefnum("Instr"), &session), kNoErr);
+    });
+    EXPECT_EQ(VisaClose(refnum), kNoErr);
+    other.Join();
+    EXPECT_FALSE(isTooEarly);
+}
+
 TEST_F(VisaTest, ClosesWhatItCannotDescribe)
 {
     const OtherCalls calls;

@@ -73,12 +73,29 @@ TEST_F(RegistersTest, MovesBlocks)
         EXPECT_EQ(VisaMInXX(refnum, kSpace, offset, 2, read.Slot(), kTCUInt64, &m_types, 0), 0);
         EXPECT_THAT(Values<uint64_t>(read), ElementsAre(1, 2));
     }
-    EXPECT_EQ(VisaMInXX(refnum, kSpace, 254, 4, read.Slot(), kTCUInt8, &m_types, 0), kVisaBusError);
-    EXPECT_EQ(CountOf(read), 4u) << "values read before the error must be kept";
+    const uint16_t last = 0x0304;
+    EXPECT_EQ(VisaOutXX(refnum, kSpace, 254, &last, &m_types, 0, kTCUInt16), 0);
+    EXPECT_EQ(VisaMInXX(refnum, kSpace, 60, 20, read.Slot(), kTCUInt8, &m_types, 0), 0);
+    EXPECT_EQ(VisaMInXX(refnum, kSpace, 254, 12, read.Slot(), kTCUInt8, &m_types, 0), kVisaBusError);
+    EXPECT_THAT(Values<uint8_t>(read), ElementsAre(3, 4, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0)) << "only values read before the error must be kept";
     EXPECT_EQ(VisaMInXX(refnum, 9, 0, 4, read.Slot(), kTCUInt8, &m_types, 0), int32_t(0xBFFF004E));
     EXPECT_EQ(CountOf(read), 0u);
     EXPECT_EQ(VisaMInXX(refnum, kSpace, 0, 0xFFFFFFFF, read.Slot(), kTCUInt32, &m_types, 0), kMemErr);
     EXPECT_EQ(VisaMInXX(refnum, kSpace, 0, 4, nullptr, kTCUInt8, &m_types, 0), 0);
+}
+
+TEST_F(RegistersTest, FailedBlocksAreEmpty)
+{
+    const OtherCalls calls;
+    gVisaLib.viMoveIn16 = nullptr;
+    struct { const char* resource; uint32_t count; int32_t status; } const cases[] = {
+        {"NOSUCH::1", 2, int32_t(0xBFFF0011)}, {kPlain, 0xFFFFFFFF, kMemErr}, {kPlain, 2, kResourceNotFoundErr}};
+    for (const auto& [resource, count, status] : cases) {
+        AutoDSHandle<UHandle> read;
+        ASSERT_EQ(SetVisaArraySize(kTCUInt16, read.Slot(), 3), kNoErr);
+        EXPECT_EQ(VisaMInXX(Refnum(resource), kSpace, 0, count, read.Slot(), kTCUInt16, &m_types, 0), status);
+        EXPECT_EQ(CountOf(read), 0u) << resource << ' ' << status;
+    }
 }
 
 // To stop one program, the library ends all calls of the session. By then, part of another program's block has been written to the FIFO.

@@ -262,6 +262,44 @@ TEST_F(GMSessionTest, IsOpenedWhenTheProgramBeforeHasLetGoOfIt)
     EXPECT_EQ(CountOf(false), 2);
 }
 
+// A device that one program at a time can open.
+static std::atomic<bool> gIsInUse;
+static std::function<void()> gWhileItCloses;
+extern "C" MgErr OpenForOne(LStrHandle*, uint32_t* session) { return *session = 5, gIsInUse.exchange(true) ? kConnBusyErr : kNoErr; }
+extern "C" MgErr CloseForOne(uint32_t)
+{
+    if (gWhileItCloses)
+        std::exchange(gWhileItCloses, nullptr)();
+    gIsInUse = false;
+    return kNoErr;
+}
+
+TEST_F(GMSessionTest, IsOpenedWhenAnotherProgramHasClosedIt)
+{
+    EXPECT_EQ(GMRegisterRCGenSessionInfo("Meters", "Single", "Quormex", "OpenForOne", "CloseForOne", -1, kRefUserDefined, 1, nullptr, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(m_map.AddEntry(TypeMapEntry(TDRRefnum(TDRUserDefinedDAZu(kRefUserDefined, "Meters", "Single")), 0)), kNoErr);
+    for (const bool disposes : {false, true}) {
+        RefObject *refnum = Named("dev1", 2), *again = refnum;
+        const auto open = [this](RefObject** opened) { return GMOpenSesn("Meters", "Single", kRefUserDefined, opened, &m_map, 2, true); };
+        constexpr MgErr kNoneYet = -1;
+        std::atomic<MgErr> err = kNoneYet;
+        std::thread next;
+        uint32_t lasted = 0;
+        ASSERT_EQ(open(&refnum), kNoErr);
+        gWhileItCloses = [&, begin = MilliSecs()] {
+            next = std::thread([&] { err = open(&again); });
+            while (!again->isBusy && err == kNoneYet)
+                std::this_thread::yield();
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            lasted = MilliSecs() - begin;
+        };
+        EXPECT_EQ(disposes ? GMDisposeSesnInternal(&refnum) : GMCloseSesn(refnum), kNoErr);
+        next.join();
+        EXPECT_TRUE(!err || lasted > 900) << err << " after " << lasted << " ms";  // programs don't wait for longer than a second
+        EXPECT_EQ(GMCloseSesn(again), kNoErr);
+    }
+}
+
 TEST_F(GMSessionTest, NamesDecideWhichObjectASessionGets)
 {
     const auto text = [](const char* s) { return AutoDSHandle<LStrHandle>(NewLStrFromStdString(s)); };

@@ -3,11 +3,14 @@
 #include "external/ExtCode.h"
 #include "external/Installed.h"
 #include "services/fifos/FifoLibrary.h"
+#include "core/threads/ThEvent.h"
 #include "support/DebugLines.h"
+#include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include "support/SettingsServices.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/TestDatum.h"
+#include <optional>
 #include <utility>
 
 namespace {
@@ -43,7 +46,24 @@ protected:
     }
     static MgErr Delete(uint32_t refnum, bool all = false) { return RTFIFODelete(&refnum, all, false); }
 
-    static constexpr FifoShape kNumbers{1, 2, 1, 4, 0, 0, 0, {0, 0}};
+    // A variable of the library.
+    template <class T> static T& OfLibrary(const char* name)
+    {
+        ExtLib_t* library = nullptr;
+        void* place = nullptr;
+        EXPECT_EQ(LoadExternalLib("nbfifo.dll", &library), kNoErr);
+        EXPECT_EQ(LoadExternalFunc(name, &library, &place), kNoErr);
+        return *static_cast<T*>(place);
+    }
+    // Has the library call this once, where it would wait.
+    static void Meanwhile(std::function<void()> act)
+    {
+        static std::function<void()> next;
+        next = std::move(act);
+        OfLibrary<void (*)()>("gMeanwhile") = [] { next(); };
+    }
+
+    static constexpr FifoShape kNumbers{1, 2, 1, 4, 0, 0, 0, {0, 0}}, kWaveforms{1, 2, 1, 24, 0, 3, 8, {0, 0}};
     SettingsServices m_services;
     AlignedTypes m_types;
     DebugLines m_lines;
@@ -104,14 +124,32 @@ TEST_F(RTFifos, StayUnderTheirReaderWhoeverDeletesThem)
     EXPECT_EQ(Delete(m_refnum), kBadFifoRefErr);
 }
 
+// The library may refuse a name whose FIFO still exists, and takes some time to delete one.
+TEST_F(RTFifos, AreGoneWhenTheirNameIsUsedAgain)
+{
+    for (const bool isInUse : {false, true}) {
+        ASSERT_EQ(New(GetiL(), kNumbers, "level"), kNoErr);
+        int32_t& most = OfLibrary<int32_t>("gMostLiveFifos");
+        most = OfLibrary<int32_t>("gLiveFifos");
+        const int32_t before = most;
+        std::optional<EngineThread> other;
+        Meanwhile([&] {
+            other.emplace([this] { EXPECT_EQ(New(GetiL(), kNumbers, "level"), kNoErr); });
+            ThSleep(20);
+        });
+        const auto remove = [refnum = m_refnum](CNBFIFOInstance*) { return Delete(refnum); };
+        EXPECT_EQ(isInUse ? WithFifoInstance(m_refnum, remove) : remove(nullptr), kNoErr);
+        other.reset();
+        EXPECT_TRUE(m_created);
+        EXPECT_EQ(most, before) << isInUse;
+        EXPECT_EQ(Delete(m_refnum), kNoErr);
+    }
+}
+
 TEST_F(RTFifos, PassTimesAndTimeOutsOn)
 {
     ASSERT_EQ(New(GetiL(), kNumbers), kNoErr);
-    ExtLib_t* library = nullptr;
-    void* place = nullptr;
-    ASSERT_EQ(LoadExternalLib("nbfifo.dll", &library), kNoErr);
-    ASSERT_EQ(LoadExternalFunc("gTimeout", &library, &place), kNoErr);
-    const int32_t& timeout = *static_cast<int32_t*>(place);
+    const int32_t& timeout = OfLibrary<int32_t>("gTimeout");
     const ATime128 written(1, 2, 3, 4);
     ATime128 sent = written, read;
     int32_t value = 7;
@@ -150,7 +188,7 @@ TEST_F(RTFifos, CarryWaveforms)
     **samples = {5, 0, {1, 2, 3, 4, 5}};
     const Waveform waveform{{1, 2, 3, 4}, 0.5, samples, nullptr};
     Waveform back{};
-    ASSERT_EQ(New(GetAnalogWaveformTD(), {1, 2, 1, 24, 0, 3, 8, {0, 0}}), kNoErr) << testing::PrintToString(m_lines.Take());
+    ASSERT_EQ(New(GetAnalogWaveformTD(), kWaveforms), kNoErr) << testing::PrintToString(m_lines.Take());
     EXPECT_EQ(RTFIFOWriteWaveform(&m_refnum, &waveform, nullptr, &m_status, 0, nullptr, nullptr), kNoErr);
     ForEachFailingAllocation([&] { return RTFIFOReadWaveform(&m_refnum, &back, nullptr, &m_status, 0, nullptr, nullptr) == kNoErr; });
     EXPECT_EQ(m_status, 0) << "an element must stay in the FIFO until there is memory for it";
@@ -161,8 +199,35 @@ TEST_F(RTFifos, CarryWaveforms)
     EXPECT_EQ(RTFIFOReadWaveform(&m_refnum, &back, nullptr, &m_status, 0, nullptr, nullptr), kNoErr);
     EXPECT_EQ(m_status, 1);
     EXPECT_EQ(Delete(m_refnum), kNoErr);
-    EXPECT_EQ(New(GetiL(), {1, 2, 1, 24, 0, 3, 8, {0, 0}}), kMemErr) << "a FIFO for waveforms was made with a type that is none";
+    EXPECT_EQ(New(GetiL(), kWaveforms), kMemErr) << "a FIFO for waveforms was made with a type that is none";
     DSDisposeHandle(samples), DSDisposeHandle(back.samples);
+}
+
+// Each program sets how long it waits for a FIFO, whoever else waits there.
+TEST_F(RTFifos, LetOthersPassWaveformsWhileOneWaits)
+{
+    ASSERT_EQ(New(GetAnalogWaveformTD(), kWaveforms, "waves"), kNoErr);
+    const uint32_t first = m_refnum;
+    ASSERT_EQ(New(GetAnalogWaveformTD(), kWaveforms, "waves"), kNoErr);
+    const auto pass = [](uint32_t refnum, bool writes) {
+        struct { uint32_t start[4]; double step; UHandle samples; void* attributes; } waveform{};
+        uint8_t status = 0;
+        EXPECT_EQ((writes ? RTFIFOWriteWaveform(&refnum, &waveform, nullptr, &status, 0, nullptr, nullptr)
+                          : RTFIFOReadWaveform(&refnum, &waveform, nullptr, &status, 0, nullptr, nullptr)), kNoErr);
+        DSDisposeHandle(waveform.samples);
+    };
+    for (const bool writes : {false, true}) {
+        std::atomic<bool> hasPassed = false;
+        std::optional<EngineThread> other;
+        Meanwhile([&] {
+            other.emplace([&] { pass(m_refnum, writes), hasPassed = true; });
+            for (int32_t waited = 0; !hasPassed && waited < 20'000; waited++)
+                ThSleep(1);
+            EXPECT_TRUE(hasPassed) << (writes ? "writing" : "reading");
+        });
+        pass(first, writes);
+    }
+    EXPECT_EQ(Delete(first, true), kNoErr);
 }
 
 }  // namespace

@@ -6,7 +6,16 @@ enum { kFifos = 8, kRoom = 4096 };
 struct Time { unsigned words[4]; };
 struct Fifo { char isTaken; unsigned depth, slot, first, count; int sizes[64], used, instances; struct Time times[64]; char bytes[kRoom]; };
 static struct Fifo gFifos[kFifos];
-int gLiveFifos, gLiveInstances, gTimeout;
+int gLiveFifos, gMostLiveFifos, gLiveInstances, gTimeout;
+void (*gMeanwhile)(void);  /* called once: by the next read or write, or while the next FIFO is deleted */
+
+static void Pause(void)
+{
+    void (*const meanwhile)(void) = gMeanwhile;
+    gMeanwhile = 0;
+    if (meanwhile)
+        meanwhile();
+}
 
 static void Copy(char* to, const char* from, int size)
 {
@@ -27,12 +36,17 @@ struct Fifo* CreateCNBFIFO(unsigned depth, unsigned slot, unsigned option1, unsi
         if (!gFifos[i].used && depth <= 64 && depth * slot <= kRoom) {
             gFifos[i].used = 1;
             gFifos[i].depth = depth, gFifos[i].slot = slot, gFifos[i].first = gFifos[i].count = 0;
-            gLiveFifos++;
+            if (++gLiveFifos > gMostLiveFifos)
+                gMostLiveFifos = gLiveFifos;
             return &gFifos[i];
         }
     return 0;
 }
-void DestroyCNBFIFO(struct Fifo* fifo) { fifo->used = 0, gLiveFifos--; }
+void DestroyCNBFIFO(struct Fifo* fifo)
+{
+    Pause();
+    fifo->used = 0, gLiveFifos--;
+}
 struct Fifo* CreateCNBFIFOInstance(struct Fifo* fifo) { return gLiveInstances++, fifo; }
 void DestroyCNBFIFOInstance(struct Fifo* fifo) { gLiveInstances--; }
 void DestroyHintCNBFIFOInstance(struct Fifo* fifo) {}
@@ -66,6 +80,7 @@ static int Get(struct Fifo* fifo, char* data, int* size, struct Time* time)
 int WriteCNBFIFOWithTimestamp(struct Fifo* fifo, const char* data, int size, int timeout, int* status, unsigned* a, void* b, const struct Time* time)
 {
     gTimeout = timeout;
+    Pause();
     Take(fifo);
     *status = Put(fifo, data, size, time);
     GiveBack(fifo);
@@ -74,6 +89,7 @@ int WriteCNBFIFOWithTimestamp(struct Fifo* fifo, const char* data, int size, int
 int ReadCNBFIFOWithTimestamp(struct Fifo* fifo, char* data, int* size, int timeout, int* status, unsigned* a, void* b, struct Time* time)
 {
     gTimeout = timeout;
+    Pause();
     Take(fifo);
     *status = Get(fifo, data, size, time);
     GiveBack(fifo);

@@ -53,7 +53,8 @@ template <class Visit> bool ForEachFlexElement(const StridedData& array, Visit v
 }
 template <class Visit> bool ForEachFlexElement(const StridedData& array, Visit visitElement)  // bool visitElement(uint8_t* element)
 {
-    return ForEachFlexElement(array, visitElement, array.numDims - 1, array.data);
+    // An empty array may have a billion empty rows.
+    return !array.CountFrom(0) || ForEachFlexElement(array, visitElement, array.numDims - 1, array.data);
 }
 
 // Returns the type of measurement data as it follows the attribute kFlexMeasureDataMark.

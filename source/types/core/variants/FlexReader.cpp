@@ -339,13 +339,12 @@ void FlexReader::ReadArray(const FlexNode& node, FlexCursor& data, void* datum)
     const auto& type = static_cast<const TDArrayBaseImp&>(*node.td.GetTDImpPtr());
     std::vector<int32_t> sizes(type.NumDims());
     for (int32_t& size : sizes)
-        size = int32_t(data.Take32());
+        if (size = int32_t(data.Take32()); size < 0)  // NArrayElts doesn't notice it if another size is 0
+            RefuseFlex(kCorruptErr);
     int32_t overflow = 0;
     const int32_t count = NArrayElts(sizes.size(), sizes.data(), &overflow);
     if (overflow || uint64_t(count) * element.leastSize > data.Left())
         RefuseFlex(kCorruptErr);
-    if (!count)
-        return;
     OrThrow(SetArraySizes(&type, sizes.size(), static_cast<UHandle*>(datum), sizes.data()));
     const StridedData array(type, datum);
     if (array.HasElementData())

@@ -20,6 +20,11 @@ static void TakeColumns(void)
     CHECK(!TakeValueAt(line, &place, "%d,", sent) && place == 3);
     CHECK(TakeValueAt(line, &place, "%d,", sent) && sent == 8);
     CHECK(!TakeValueAt(line, &place, "%d,", sent) && place == 5);
+    SetText(&line, "7; \r");  /* a loop over the columns has to end */
+    place = 0;
+    CHECK(TakeValueAt(line, &place, "%[^;];", word) && !TakeValueAt(line, &place, "%[^;];", word) && place == TextLength(line));
+    SetText(&line, "21,5;-0,25");
+    CHECK(TakeValue(&line, "%,;%f;", level) && level == 21.5 && TakeValue(&line, "%,;%f;", level) && level == -0.25);
 }
 
 /* A separator may be missing behind the last column, but nothing that gives the number another meaning. */
@@ -50,13 +55,13 @@ static int HasLevel(int byTabs)
         SetText(&word, "");
         TakeValueAt(line, &place, "%[^;];", word);
     }
-    return TakeValue(&word, "%f", level);
+    return TakeValue(&word, "%f;", level);
 }
 static void TakeColumnsThatMayBeEmpty(void)
 {
     const struct { const char *text, *expected; } cases[] = {
         {"1.5;7;9", "1.5 7 9 "}, {";7;9", "- 7 9 "}, {"n/a;7;9", "- 7 9 "}, {"1.5;;9", "1.5 - 9 "}, {"1.5; ;9 ", "1.5 - 9 "}, {"1.5;;", "1.5 - - "}, {"1.5;7;", "1.5 7 - "},
-        {"1.5;7", "1.5 7 - "}, {";;9", "- - 9 "}, {"", "- - - "}, {"1.5;7;9\r", "1.5 7 9 "}, {"1.5;7;\r", "1.5 7 - "}, {"1.5;7\r", "1.5 7 - "}, {"1.5;x y;9;4", "1.5 - 9 "}};
+        {"1.5;7", "1.5 7 - "}, {";;9", "- - 9 "}, {"", "- - - "}, {"1.5;7;9\r", "1.5 7 9 "}, {"1.5;7;\r", "1.5 7 - "}, {"1.5;7\r", "1.5 7 - "}, {"1.5;x y;9;4", "1.5 - 9 "}, {"21,5;7;1.234,5", "- 7 - "}};
     for (int i = 0; i < 2 * COUNT_OF(cases); i++) {
         SetText(&line, cases[i / 2].text);
         for (int at = 0; i % 2 && at < TextLength(line); at++)
@@ -153,10 +158,22 @@ static void UseStrings(void)
     CHECK(!WriteText(file, word) && !ReadText(file, line) && IsText(line, "/c/tabulates.txt"));
 }
 
+/* Spreadsheets save it, and it isn't part of the first value. */
+static void ReadBehindAByteOrderMark(void)
+{
+    SetText(&word, "\xEF\xBB\xBF" "21.5;3\r\n\xEF\xBB\xBF");
+    CHECK(!WriteText(file, word) && !ReadText(file, line) && IsText(line, "21.5;3\n\xEF\xBB\xBF"));
+    CHECK(!ReadLines(file, lines) && (*lines)->size[0] == 2 && IsText((*lines)->items[0], "21.5;3"));
+    CHECK(!ReadText(file, bytes) && (*bytes)->size[0] == 10 && (*bytes)->items[0] == '2');
+    CHECK(!ReadBytes(file, line) && !LHStrCmp(line, word));
+    SetText(&word, "");
+    CHECK(!WriteText(file, word) && !ReadText(file, line) && !TextLength(line) && !ReadLines(file, lines) && !(lines && (*lines)->size[0]));
+}
+
 /* Uses the formats that Print has. */
 static void WriteNumbers(void)
 {
-    const struct { const char *format, *text; } cases[] = {{"%f", "1.500000"}, {"%g", "1.5"}, {"%8.2f;", "    1.50;"}, {"%-6gx%%", "1.5   x%"}};
+    const struct { const char *format, *text; } cases[] = {{"%f", "1.500000"}, {"%g", "1.5"}, {"%8.2f;", "    1.50;"}, {"%-6gx%%", "1.5   x%"}, {"%,;%.2f", "1,50"}};
     level = 1.5;
     for (int i = 0; i < COUNT_OF(cases); i++) {
         SetText(&line, "");
@@ -216,6 +233,7 @@ static ResumePoint End(struct QElement* element)
     TakeNoLargeNumbers();
     AddBackslashes();
     UseStrings();
+    ReadBehindAByteOrderMark();
     sent = 42;
     level = 21.5;
     place = 3;
