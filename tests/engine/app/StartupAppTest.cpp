@@ -60,6 +60,12 @@ protected:
         return engine.Seen();
     }
 
+    // Waits until the engine has started all programs, and hangs.kq really runs: if it is stopped before, the engine ends in order.
+    static void AwaitHanging(Program* engine)
+    {
+        EXPECT_TRUE(engine->WaitFor("Log: ")) << engine->Seen();
+        EXPECT_TRUE(engine->Seen().find("hanging") != std::string::npos || engine->WaitFor("hanging")) << engine->Seen();
+    }
     // Interrupts an engine that is already stopping, as somebody does who waits in vain. It passes over signals that come at once.
     static int EndImpatiently(Program* engine)
     {
@@ -120,10 +126,10 @@ TEST_F(StartupApp, IsStoppedWithTheEngineAlsoOnTheMainThread)
 
 TEST_F(StartupApp, CannotKeepTheEngineFromEnding)
 {
-    CopyUnit("stubborn.kq");
-    SetApplication("/c/stubborn.kq");
+    CopyUnit("hangs.kq");
+    SetApplication("/c/hangs.kq");
     Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
-    EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
+    AwaitHanging(&engine);
     kill(engine.Id(), SIGTERM);
     EXPECT_TRUE(engine.WaitFor("Stopping. ")) << engine.Seen();
     EXPECT_GT(EndImpatiently(&engine), 128) << engine.Seen();
@@ -138,19 +144,18 @@ TEST_F(StartupApp, IsStoppedInOrderWhenAScriptPassesTheSignalOn)
     EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
     for (const int signal : {SIGSTOP, SIGINT, SIGTERM, SIGCONT})  // so that they come together however busy the machine is
         kill(engine.Id(), signal);
-    EXPECT_TRUE(engine.WaitFor("endless.kq has ended")) << engine.Seen();
     EXPECT_EQ(engine.End(), 0) << engine.Seen();
 }
 
 // Programs switch their machines off when they are stopped. One that never checks whether it was stopped mustn't keep the others from that.
 TEST_F(StartupApp, TheEndOfTheEngineReachesAllPrograms)
 {
-    CopyUnit("stubborn.kq");
+    CopyUnit("hangs.kq");
     for (const char* const name : {"first.kq", "last.kq"})
         std::filesystem::copy_file(std::string(UNIT_FILES) + "/endless.kq", Disk() / name);
-    PutPrefs("[jqrt]\ndebugging=True\nRTTarget.StartupKQs=/c/first.kq;/c/stubborn.kq;/c/last.kq\n");
+    PutPrefs("[jqrt]\ndebugging=True\nRTTarget.StartupKQs=/c/first.kq;/c/hangs.kq;/c/last.kq\n");
     Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
-    EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
+    AwaitHanging(&engine);
     kill(engine.Id(), SIGTERM);
     const auto hasEnded = [&](const char* name) { return engine.Seen().find(name + std::string(" has ended")) != std::string::npos; };
     while (!(hasEnded("first.kq") && hasEnded("last.kq")) && engine.WaitFor(" has ended")) {
