@@ -54,7 +54,7 @@ static std::atomic<bool> gCanStop = false;
 // always count.
 static void Interrupted(int signal, siginfo_t* info, void*)
 {
-    constexpr uint32_t kPassedOnWithinMs = 500;
+    constexpr int32_t kPassedOnWithinMs = 500;
     static std::atomic<uint32_t> first = 0;  // its time. Two signals can reach two threads at once
     static std::atomic<bool> wasKey = false;
     if (!gCanStop)
@@ -63,7 +63,8 @@ static void Interrupted(int signal, siginfo_t* info, void*)
     const bool isKey = info->si_code == SI_KERNEL;
     uint32_t before = 0;
     if (signal != SIGHUP && !first.compare_exchange_strong(before, now)) {
-        if (now - before >= kPassedOnWithinMs || (isKey && wasKey))
+        const auto passed = int32_t(now - before);  // less than 0 if the other thread has read the clock later
+        if (passed >= kPassedOnWithinMs || (isKey && wasKey))
             std::_Exit(128 + signal);
         return;
     }
