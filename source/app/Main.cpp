@@ -13,12 +13,14 @@
 #include "platform/Tasks.h"
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
 #include <string_view>
+#include <thread>
 
 static constexpr char kUse[] =
     "engine [FOLDER [ends-unread]]: runs the engine.\n"
@@ -121,6 +123,24 @@ static void EndAtOnce()
     std::_Exit(0);
 }
 
+// Call when all data is saved, and before the process destroys its static objects. Threads of outside libraries may
+// still use them: then the process could crash, or an object could wait for such a thread for ever.
+static void EndDespiteLibraries()
+{
+    constexpr std::chrono::seconds kPatience(5);
+    constexpr auto end = [] {
+        FinishConsole();
+        std::_Exit(0);
+    };
+    DescribeCrashes(end);
+    (void)CodeOf([=] {
+        std::thread([=] {
+            std::this_thread::sleep_for(kPatience);
+            end();
+        }).detach();
+    });
+}
+
 // Waits until no other engine uses this folder, since both would drive the same machine. The system drops the
 // lock when the process ends. The lock has its own file because the folder itself is locked while settings
 // are changed. Returns false if the lock file can't be opened, so that another engine couldn't be detected.
@@ -190,11 +210,8 @@ static int Run(int argc, char** argv)
     if (EmbeddedAppRun("/c/fq-rt/fq-rt") == 0) {  // programs, libraries and targets are looked for in the folder of this path
         if (AnyDeviceCalls())
             EndAtOnce();
-        if (DoesAnyModuleStay())  // its threads may use objects that the process destroys now. All data is saved already
-            DescribeCrashes([] {
-                FinishConsole();
-                std::_Exit(0);
-            });
+        if (DoesAnyModuleStay())
+            EndDespiteLibraries();
         return 0;
     }
     StartFailure failure = GetStartFailure();

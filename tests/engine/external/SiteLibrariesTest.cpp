@@ -327,6 +327,15 @@ INSTANTIATE_TEST_SUITE_P(With, BusyLibraries, testing::Values(std::pair("busy.ou
                                                               std::pair("sorts.out", "the library sorts")),
                          [](const auto& info) { return std::string(info.param.first, std::strcspn(info.param.first, ".")); });
 
+// The process would wait for the library's thread when it destroys what that waits for.
+TEST_F(StartupLibrary, WhoseThreadWaitsForEverKeepsNoEngineFromEnding)
+{
+    Install("idles.out");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("the library waits")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGINT), 0) << engine.Seen();
+}
+
 TEST_F(StartupLibrary, MayWaitForItsThreadThatCallsUnits)
 {
     Install("awaitsunit.out");
