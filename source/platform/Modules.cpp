@@ -447,6 +447,7 @@ public:
         const std::lock_guard hold(s_lock);
         m_number = ++s_changes;
         m_former = std::exchange(s_latest, this);
+        m_outer = std::exchange(s_own, this);
     }
     ~Change()
     {
@@ -455,6 +456,7 @@ public:
         while (*link != this)
             link = &(*link)->m_former;
         *link = m_former;
+        s_own = m_outer;
     }
     Change(const Change&) = delete;
 
@@ -466,21 +468,25 @@ public:
             change = change->m_former;
         return change ? LibraryChange{change->m_number, change->m_name} : LibraryChange();
     }
+    static OrNull<const char*> OwnLibrary() { return s_own ? s_own->m_name.c_str() : nullptr; }
 
 private:
     static inline constinit WordLock s_lock;
     static inline uint32_t s_changes = 0;
     static inline constinit const Change* s_latest = nullptr;  // of any thread
+    static inline constinit thread_local const Change* s_own = nullptr;
 
     const std::string m_name;
     const int32_t m_task;
     uint32_t m_number;
     mutable const Change* m_former;
+    const Change* m_outer;  // the code of the library that this thread changes may load another one
 };
 
 }  // namespace
 
 LibraryChange LibraryChangeIn(int32_t task) { return Change::In(task); }
+OrNull<const char*> LibraryChangedHere() { return Change::OwnLibrary(); }
 
 // Loads the library from a copy in memory, because its file may be rewritten while it is in use.
 static void* LoadCopy(const std::string& library, const std::string& name, std::string* reason)

@@ -409,6 +409,15 @@ TEST_F(StartupLibrary, IsNamedWhenItCallsExit)
     EXPECT_EQ(engine.End(), -1);
 }
 
+TEST_F(StartupLibrary, IsNamedWhenItCallsExitWhileItIsLoaded)
+{
+    Install("exits.out");
+    setenv("EXITS_AT_ONCE", "1", 1);
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("The engine crashed in the library exits.out")) << engine.Seen();
+    EXPECT_EQ(engine.End(), -1);
+}
+
 TEST_F(StartupLibrary, ThatIsCutOffKeepsNobodyOut)
 {
     Install("busy.out");
