@@ -13,12 +13,14 @@
 #include "platform/Tasks.h"
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
 #include <string_view>
+#include <thread>
 
 static constexpr char kUse[] =
     "engine [FOLDER [ends-unread]]: runs the engine.\n"
@@ -54,7 +56,7 @@ static std::atomic<bool> gCanStop = false;
 // always count.
 static void Interrupted(int signal, siginfo_t* info, void*)
 {
-    constexpr uint32_t kPassedOnWithinMs = 500;
+    constexpr int32_t kPassedOnWithinMs = 500;
     static std::atomic<uint32_t> first = 0;  // its time. Two signals can reach two threads at once
     static std::atomic<bool> wasKey = false;
     if (!gCanStop)
@@ -63,7 +65,8 @@ static void Interrupted(int signal, siginfo_t* info, void*)
     const bool isKey = info->si_code == SI_KERNEL;
     uint32_t before = 0;
     if (signal != SIGHUP && !first.compare_exchange_strong(before, now)) {
-        if (now - before >= kPassedOnWithinMs || (isKey && wasKey))
+        const auto passed = int32_t(now - before);  // less than 0 if the other thread has read the clock later
+        if (passed >= kPassedOnWithinMs || (isKey && wasKey))
             std::_Exit(128 + signal);
         return;
     }
@@ -118,6 +121,24 @@ static void EndAtOnce()
     std::fflush(stdout);
     FinishConsole();
     std::_Exit(0);
+}
+
+// Call when all data is saved, and before the process destroys its static objects. Threads of outside libraries may
+// still use them: then the process could crash, or an object could wait for such a thread for ever.
+static void EndDespiteLibraries()
+{
+    constexpr std::chrono::seconds kPatience(5);
+    constexpr auto end = [] {
+        FinishConsole();
+        std::_Exit(0);
+    };
+    DescribeCrashes(end);
+    (void)CodeOf([=] {
+        std::thread([=] {
+            std::this_thread::sleep_for(kPatience);
+            end();
+        }).detach();
+    });
 }
 
 // Waits until no other engine uses this folder, since both would drive the same machine. The system drops the
@@ -189,11 +210,8 @@ static int Run(int argc, char** argv)
     if (EmbeddedAppRun("/c/fq-rt/fq-rt") == 0) {  // programs, libraries and targets are looked for in the folder of this path
         if (AnyDeviceCalls())
             EndAtOnce();
-        if (DoesAnyModuleStay())  // its threads may use objects that the process destroys now. All data is saved already
-            DescribeCrashes([] {
-                FinishConsole();
-                std::_Exit(0);
-            });
+        if (DoesAnyModuleStay())
+            EndDespiteLibraries();
         return 0;
     }
     StartFailure failure = GetStartFailure();

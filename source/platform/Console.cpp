@@ -307,6 +307,10 @@ bool NameLibraryThatCrashed(char* name, size_t size)
             isFound = isIn(address);
             return !isFound && !IsCodeMemory(reinterpret_cast<const void*>(address));
         });
+    if (const char* const changed = isFound ? nullptr : LibraryChangedHere()) {
+        std::snprintf(name, size, "%s", changed);
+        return true;
+    }
     return isFound;
 }
 

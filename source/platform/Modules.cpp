@@ -447,6 +447,7 @@ public:
         const std::lock_guard hold(s_lock);
         m_number = ++s_changes;
         m_former = std::exchange(s_latest, this);
+        m_outer = std::exchange(s_own, this);
     }
     ~Change()
     {
@@ -455,6 +456,7 @@ public:
         while (*link != this)
             link = &(*link)->m_former;
         *link = m_former;
+        s_own = m_outer;
     }
     Change(const Change&) = delete;
 
@@ -466,21 +468,25 @@ public:
             change = change->m_former;
         return change ? LibraryChange{change->m_number, change->m_name} : LibraryChange();
     }
+    static OrNull<const char*> OwnLibrary() { return s_own ? s_own->m_name.c_str() : nullptr; }
 
 private:
     static inline constinit WordLock s_lock;
     static inline uint32_t s_changes = 0;
     static inline constinit const Change* s_latest = nullptr;  // of any thread
+    static inline constinit thread_local const Change* s_own = nullptr;
 
     const std::string m_name;
     const int32_t m_task;
     uint32_t m_number;
     mutable const Change* m_former;
+    const Change* m_outer;  // the code of the library that this thread changes may load another one
 };
 
 }  // namespace
 
 LibraryChange LibraryChangeIn(int32_t task) { return Change::In(task); }
+OrNull<const char*> LibraryChangedHere() { return Change::OwnLibrary(); }
 
 // Loads the library from a copy in memory, because its file may be rewritten while it is in use.
 static void* LoadCopy(const std::string& library, const std::string& name, std::string* reason)
@@ -660,22 +666,26 @@ static void NotePlace(Module* module, std::string& library)
 // Returns whether the library's code may still be called after its last user has released it: by a thread of its
 // own, a timer or a signal, or when a thread ends for which it keeps a value. Libraries that wait for their threads
 // in clean-up code of their own have to be unloaded, because only that ends the threads.
-static bool MayBeCalledAfterUse(std::string& library)
+//
+// A library may also be called by the threads of one to which it is linked, unless a clean-up function ends that.
+static bool MayBeCalledAfterUse(std::string& library, const std::vector<Module*>& needed)
 {
     constexpr std::string_view kLasting[] = {"pthread_create", "thrd_create", "signal", "__sysv_signal", "sigaction", "timer_create", "pthread_key_create", "tss_create"};
     constexpr std::string_view kStartsThread = "_ZNSt6thread15_M_start_thread", kWaits[] = {"pthread_join", "thrd_join", "_ZNSt6thread4joinEv"};
-    bool lasts = false, waits = false, cleansUp = false;
+    bool lasts = false, waits = false, hasObjects = false, hasFunction = false;
     ForEachSymbol(library, [&](const ElfW(Sym)& symbol, std::string_view name) {
         if (symbol.st_shndx != SHN_UNDEF)
             return;
         lasts = lasts || std::ranges::count(kLasting, name) || name.starts_with(kStartsThread);
         waits = waits || std::ranges::count(kWaits, name);
-        cleansUp = cleansUp || name == "__cxa_atexit";  // for static objects, and for functions given to atexit
+        hasObjects = hasObjects || name == "__cxa_atexit";  // static ones to destroy, or functions given to atexit
     });
     ForEachSection(library, SHT_FINI_ARRAY, [&](const ElfW(Shdr)& section, size_t) {
-        cleansUp = cleansUp || section.sh_size > sizeof(void*);  // the compiler's own function is always there
+        hasFunction = hasFunction || section.sh_size > sizeof(void*);  // the compiler's own function is always there
     });
-    return lasts && !(waits && cleansUp);
+    if (!lasts)
+        return !hasFunction && std::ranges::any_of(needed, &Module::staysInMemory);
+    return !(waits && (hasObjects || hasFunction));
 }
 
 static void KeepInMemory(Module* module)
@@ -721,7 +731,7 @@ MODULE_ID Loader::Load(const std::string& path, std::string* reason)
     }
     NotePlace(made.get(), library);
     NoteSurprises(library);
-    if (MayBeCalledAfterUse(library))
+    if (MayBeCalledAfterUse(library, made->needed))
         KeepInMemory(made.get());
     Modules().push_back(made.get());
     return made.release();

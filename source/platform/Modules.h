@@ -64,5 +64,8 @@ struct LibraryChange {
 };
 constexpr int32_t kAnyTask = -1;
 LibraryChange LibraryChangeIn(int32_t task);
+// Names the library that this thread is loading or unloading; null if there is none. Takes no locks, since crash reports
+// use it.
+OrNull<const char*> LibraryChangedHere();
 void AddLibraryFolder(const char* absoluteFolder);
 void LoadStartupLibraries();  // loads all ".out" files of the folder "/c/fq-rt/startup", sorted by name

@@ -341,3 +341,23 @@ TEST(Modules, AreUnloadedIfThatEndsTheirThreads)
     EXPECT_EQ(VxFreeLibrary(rests, 0), 0);
     EXPECT_EQ(ends, 1);
 }
+
+TEST(Modules, StayInMemoryIfThreadsOfOthersMayCallThem)
+{
+    for (const char* const module : {"hears.out", "parts.out", "beats.out", "counts.out"})
+        Install(module, "/c/libraries");
+    AddNeeded("/c/libraries/hears.out", "beats.out");
+    AddNeeded("/c/libraries/parts.out", "beats.out");
+    AddNeeded("/c/libraries/beats.out", "counts.out");
+    AddLibraryFolder("/c/libraries");
+    const MODULE_ID hears = VxLoadLibraryFromPath("hears.out", 8), parts = VxLoadLibraryFromPath("parts.out", 8);
+    ASSERT_NE(hears, nullptr);
+    ASSERT_NE(parts, nullptr);
+    const auto hear = FindIn<int()>(hears, "Hear");
+    int ends = 0;
+    FindIn<void(int*)>(parts, "CountEndIn")(&ends);
+    for (const MODULE_ID module : {hears, parts})
+        EXPECT_EQ(VxFreeLibrary(module, 0), 0);
+    EXPECT_EQ(hear(), 7);
+    EXPECT_EQ(ends, 1) << "its clean-up function may end the calls, so it has to run";
+}

@@ -327,6 +327,15 @@ INSTANTIATE_TEST_SUITE_P(With, BusyLibraries, testing::Values(std::pair("busy.ou
                                                               std::pair("sorts.out", "the library sorts")),
                          [](const auto& info) { return std::string(info.param.first, std::strcspn(info.param.first, ".")); });
 
+// The process would wait for the library's thread when it destroys what that waits for.
+TEST_F(StartupLibrary, WhoseThreadWaitsForEverKeepsNoEngineFromEnding)
+{
+    Install("idles.out");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("the library waits")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGINT), 0) << engine.Seen();
+}
+
 TEST_F(StartupLibrary, MayWaitForItsThreadThatCallsUnits)
 {
     Install("awaitsunit.out");
@@ -397,6 +406,15 @@ TEST_F(StartupLibrary, IsNamedWhenItCallsExit)
     PutPrefs("[jqrt]\ndebugging=True\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/resigns.kq\n");
     Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
     EXPECT_TRUE(engine.WaitFor("The engine crashed in the library exits.out, called by resigns.kq")) << engine.Seen();
+    EXPECT_EQ(engine.End(), -1);
+}
+
+TEST_F(StartupLibrary, IsNamedWhenItCallsExitWhileItIsLoaded)
+{
+    Install("exits.out");
+    setenv("EXITS_AT_ONCE", "1", 1);
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("The engine crashed in the library exits.out")) << engine.Seen();
     EXPECT_EQ(engine.End(), -1);
 }
 
