@@ -421,6 +421,27 @@ TEST_F(Installation, RunsTheFormerVersionIfTheNewOneIsNotWhole)
     EXPECT_NE(said.find("\nEngine: " + former.string() + "\n"), std::string::npos) << said;
 }
 
+// A repository around a copy of the source isn't the source's.
+TEST_F(Installation, NamesTheCommitOfItsSource)
+{
+    const auto commit = [](const fs::path& folder) {
+        HostCommand made("cd '" + folder.string() + "' && echo build > .gitignore && git -c init.defaultBranch=main init -q && git add -A && " +
+                         "git -c user.name=me -c user.email=me@example.com commit -q -m first && git rev-parse --short HEAD");
+        EXPECT_EQ(made.EndByItself(), 0) << made.Seen();
+        return made.Seen().substr(0, made.Seen().find('\n'));
+    };
+    const auto nameBehindDate = [this] { return Current().filename().string().substr(std::strlen("2026-12-29-140000")); };
+    commit(m_checkout.parent_path());
+    Install();
+    EXPECT_EQ(nameBehindDate(), "");
+    const std::string own = commit(m_checkout);
+    Install();
+    EXPECT_EQ(nameBehindDate(), "-" + own);
+    Put("new", "");
+    Install();
+    EXPECT_EQ(nameBehindDate(), "-" + own + "-changed");
+}
+
 // The umask of the person who installs may hide new files from others, but the engine runs as a user of its own.
 TEST_F(Installation, CanBeReadByAllUsers)
 {
