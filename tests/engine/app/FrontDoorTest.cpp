@@ -126,17 +126,18 @@ TEST_F(FrontDoor, RunKeepsWhatTheProgramHasWritten)
 TEST_F(FrontDoor, RunBuildsChangedFilesWithOlderDates)
 {
     TakeRun("pump-2.0");
-    // This stand-in for the build goes by dates, as the real one does. The description names the unit that it takes.
-    PutScript("tools/build", "for target; do :; done\nkq=build/test/programs/${target#program-}/pump-2.0.kq\nunit=pump-2.0/pump-2.0.unit\n"
+    // This stand-in for the build goes by dates, as the real one does. A file of the program names the unit that it takes.
+    PutScript("tools/build", "for target; do :; done\nkq=build/test/programs/${target#program-}/pump-2.0.kq\nunit=pump-2.0/parts/unit.h\n"
                              "if [ -e $kq ] && [ ! $unit -nt $kq ]; then exit; fi\nsleep 0.2\nmkdir -p ${kq%/*}\ncp '" + UNIT_FILES + "/'$(cat $unit).kq $kq\n"
-                             "ln -sfn '" + gBuildFolder + "/engine' '" + gBuildFolder + "/resources' build/test\n");
-    const fs::path unit = m_checkout / "pump-2.0/pump-2.0.unit", copied = m_checkout / "build/run/pump-2.0/c/pump-2.0/pump-2.0.kq";
-    Put("pump-2.0/pump-2.0.unit", "hello");
+                             "ln -sfn '" + gBuildFolder + "/engine' '" + gBuildFolder + "/resources' build/test\ntouch build/test/.ninja_log\n");
+    const fs::path unit = m_checkout / "pump-2.0/parts/unit.h", copied = m_checkout / "build/run/pump-2.0/c/pump-2.0/pump-2.0.kq";
+    Put("pump-2.0/parts/unit.h", "hello");
+    fs::create_directory_symlink(".", m_checkout / "pump-2.0/self");  // a search for files reports an error then
     RunOnce("pump-2.0");
     const fs::path built = fs::directory_iterator(m_checkout / "build/test/programs")->path() / "pump-2.0.kq";
     for (const auto& [name, age] : {std::pair("pump-2.0", std::chrono::milliseconds(3'600'000)), std::pair("hello", std::chrono::milliseconds(100))}) {
         const fs::file_time_type last = fs::last_write_time(built);
-        Put("pump-2.0/pump-2.0.unit", name);
+        Put("pump-2.0/parts/unit.h", name);
         fs::last_write_time(unit, last - age);  // the second one was saved while the first was built
         RunOnce("pump-2.0");
         EXPECT_TRUE(Contents(copied) == Contents(fs::path(UNIT_FILES) / (std::string(name) + ".kq"))) << name;
