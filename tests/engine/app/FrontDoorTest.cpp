@@ -654,7 +654,8 @@ TEST_F(FrontDoor, TestRefusesChangedFilesThatLackAnInclude)
     Put("source/core/lists/List.h", "struct List {};\n");
     for (const char* const file : {"source/core/lists/Old.cpp", "source/core/lists/New.cpp", "source/panels/Panel.cpp"})
         Put(file, "List gList;\n");
-    const std::string git = "git -c user.name=me -c user.email=me@here ", test = "cd '" + m_checkout.string() + "' && PATH=\"$PWD/bin:$PATH\" ./test";
+    const std::string git = "git -c user.name=me -c user.email=me@here ", test = "cd \"" + (m_root.HostPath() / "it's").string() + "\" && PATH=\"$PWD/bin:$PATH\" ./test";
+    fs::create_directory_symlink(m_checkout, m_root.HostPath() / "it's");
     if (HostCommand("cd '" + m_checkout.string() + "' && git init && git add source/core/lists/Old.cpp && " + git + "commit -m old").EndByItself())
         GTEST_SKIP() << "there is no git";
     HostCommand refused(test);
@@ -666,6 +667,10 @@ TEST_F(FrontDoor, TestRefusesChangedFilesThatLackAnInclude)
     HostCommand taken(test);
     EXPECT_EQ(taken.EndByItself(), 0);
     EXPECT_EQ(taken.Seen(), "the tests run\n");
+    // For another repository, in which the checkout lies, all files would be new.
+    Put("source/core/lists/New.cpp", "List gList;\n");
+    fs::rename(m_checkout / ".git", m_root.HostPath() / ".git");
+    EXPECT_EQ(HostCommand(test).EndByItself(), 0);
 }
 
 // Git for Windows changes the line ends of texts, and the scripts couldn't start in WSL.
