@@ -128,8 +128,8 @@ TEST_F(FrontDoor, RunBuildsChangedFilesWithOlderDates)
     TakeRun("pump-2.0");
     // This stand-in for the build goes by dates, as the real one does. A file of the program names the unit that it takes.
     PutScript("tools/build", "for target; do :; done\nkq=build/test/programs/${target#program-}/pump-2.0.kq\nunit=pump-2.0/parts/unit.h\n"
-                             "if [ -e $kq ] && [ ! $unit -nt $kq ]; then exit; fi\nsleep 0.2\nmkdir -p ${kq%/*}\ncp '" + UNIT_FILES + "/'$(cat $unit).kq $kq\n"
-                             "ln -sfn '" + gBuildFolder + "/engine' '" + gBuildFolder + "/resources' build/test\ntouch build/test/.ninja_log\n");
+                             "if [ -e $kq ] && [ ! $unit -nt $kq ]; then exit; fi\nsleep 0.2\nmkdir -p ${kq%/*}\ncp '" + UNIT_FILES + "/'$(cat $unit).kq $kq.new\nmv $kq.new $kq\n"
+                             "ln -sfn '" + gBuildFolder + "/engine' '" + gBuildFolder + "/resources' build/test\n");
     const fs::path unit = m_checkout / "pump-2.0/parts/unit.h", copied = m_checkout / "build/run/pump-2.0/c/pump-2.0/pump-2.0.kq";
     Put("pump-2.0/parts/unit.h", "hello");
     fs::create_directory_symlink(".", m_checkout / "pump-2.0/self");  // a search for files reports an error then
