@@ -56,6 +56,7 @@ protected:
     void ExpectValues(int32_t delta) { m_valueCount += delta; }
 
     void AcknowledgedUpTo(uint32_t sequence);  // called when the client acknowledges messages
+    uint32_t LastProgress() const { return m_lastProgress; }  // when the client last read something, by UptimeInSecs
     bool IsStalled();  // messages are waiting, but the client hasn't read any for too long
 
 private:

@@ -201,7 +201,8 @@ void FPServerConnection::Establish(const std::string& clientNameOrNone)
 
 void FPServerConnection::CheckInactivity()
 {
-    if (IsWriting())  // the client can answer a ping only when it has read what is sent ahead of that
+    // The client can answer a ping only when it has read what is sent ahead of that. If it reads no more, its PC may be asleep.
+    if (IsWriting() && UptimeInSecs() - LastProgress() <= 2 * gFP.pingInterval / 1000)
         m_silentChecks = 0;
     // The clock would also count the time for which the engine itself was paused, and couldn't read what the client said.
     const uint64_t silence = uint64_t(m_silentChecks++) * gFP.pingInterval;
