@@ -1,21 +1,26 @@
 #include "app/events/BGAppTask.h"
 #include "app/events/MainLoop.h"
+#include "app/events/PendingWork.h"
 #include "app/start/CrashReport.h"
 #include "app/start/StartUp.h"
 #include "core/JQExcept.h"
+#include "core/times/Clock.h"
 #include "external/DeviceCalls.h"
 #include "files/manager/FileStream.h"
 #include "platform/Console.h"
 #include "platform/FileSystem.h"
+#include "platform/Modules.h"
 #include "platform/Tasks.h"
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
 #include <string_view>
+#include <thread>
 
 static constexpr char kUse[] =
     "engine [FOLDER [ends-unread]]: runs the engine.\n"
@@ -45,16 +50,61 @@ static std::atomic<bool> gCanStop = false;
 // Handles signals that ask the engine to end. The first signal stops the program units and then the engine; a
 // second one ends the process at once, without waiting for units that don't end. SIGHUP never counts as the
 // second: a closing terminal sends it more than once.
-static void Interrupted(int signal)
+//
+// Nor does a signal that comes right behind the first one: scripts and commands such as "timeout" pass on what the
+// engine has got itself, and that mustn't cost the programs their last steps. Two keys pressed at the terminal
+// always count.
+static void Interrupted(int signal, siginfo_t* info, void*)
 {
+    constexpr int32_t kPassedOnWithinMs = 500;
+    static std::atomic<uint32_t> first = 0;  // its time. Two signals can reach two threads at once
+    static std::atomic<bool> wasKey = false;
     if (!gCanStop)
         std::_Exit(0);
-    static std::atomic_flag asked;  // two signals can reach two threads at once
-    if (signal != SIGHUP && asked.test_and_set())
-        std::_Exit(128 + signal);
+    const uint32_t now = MilliSecs() | 1;  // not 0
+    const bool isKey = info->si_code == SI_KERNEL;
+    uint32_t before = 0;
+    if (signal != SIGHUP && !first.compare_exchange_strong(before, now)) {
+        const auto passed = int32_t(now - before);  // less than 0 if the other thread has read the clock later
+        if (passed >= kPassedOnWithinMs || (isKey && wasKey))
+            std::_Exit(128 + signal);
+        return;
+    }
+    wasKey = isKey;
     Stop(signal == SIGINT ? "it received SIGINT, as by Ctrl-C" : signal == SIGTERM ? "it received SIGTERM, as from a service manager" :
                                                                                       "it received SIGHUP, as from a terminal that closes");
 }
+
+static void HandleInterrupt(int signal)
+{
+    struct sigaction action {};
+    action.sa_sigaction = Interrupted;
+    action.sa_flags = SA_SIGINFO | SA_RESTART;
+    sigaction(signal, &action, nullptr);
+}
+
+static bool IsIgnored(int signal)
+{
+    struct sigaction present {};
+    return sigaction(signal, nullptr, &present) == 0 && present.sa_handler == SIG_IGN;
+}
+
+static bool gOutlivesTerminal;  // started with SIGHUP ignored, as nohup does
+
+// Handles the signals again if an outside library has taken them for itself. The engine couldn't be ended any more, or
+// would end without the programs' last steps.
+static void TakeSignalsBack()
+{
+    constexpr uint32_t kEachMs = 1000;
+    static uint32_t last;
+    if (MilliSecs() - last < kEachMs)
+        return;
+    last = MilliSecs();
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP})
+        if (!IsIgnored(signal) && !(signal == SIGHUP && gOutlivesTerminal))
+            HandleInterrupt(signal);
+}
+static constexpr PendingWork kSignals = {.doPending = TakeSignalsBack};
 
 static void EndUnread()
 {
@@ -71,6 +121,24 @@ static void EndAtOnce()
     std::fflush(stdout);
     FinishConsole();
     std::_Exit(0);
+}
+
+// Call when all data is saved, and before the process destroys its static objects. Threads of outside libraries may
+// still use them: then the process could crash, or an object could wait for such a thread for ever.
+static void EndDespiteLibraries()
+{
+    constexpr std::chrono::seconds kPatience(5);
+    constexpr auto end = [] {
+        FinishConsole();
+        std::_Exit(0);
+    };
+    DescribeCrashes(end);
+    (void)CodeOf([=] {
+        std::thread([=] {
+            std::this_thread::sleep_for(kPatience);
+            end();
+        }).detach();
+    });
 }
 
 // Waits until no other engine uses this folder, since both would drive the same machine. The system drops the
@@ -103,7 +171,9 @@ static int ShowUse(int status)
 // Returns 0 if the engine has run and ended without an error.
 static int Run(int argc, char** argv)
 {
-    std::signal(SIGPIPE, SIG_IGN);  // programs keep running when the reader of the engine's output has closed its pipe
+    // Programs keep running when the reader of the engine's output has closed its pipe. Not by SIG_IGN: commands that
+    // outside libraries start would inherit that, and run on when nobody reads what they print.
+    std::signal(SIGPIPE, [](int) {});
     constexpr int kWrongUse = 2;
     const std::string_view first = argc > 1 ? argv[1] : "";
     if (first.starts_with('-'))
@@ -123,10 +193,11 @@ static int Run(int argc, char** argv)
     std::setvbuf(stdout, nullptr, _IOLBF, 0);  // a reader behind a pipe also gets each line at once
     if (argc > 2 && argv[2] == std::string_view("ends-unread"))
         WhenReaderGoes(EndUnread);
-    std::signal(SIGINT, Interrupted);
-    std::signal(SIGTERM, Interrupted);
-    if (std::signal(SIGHUP, Interrupted) == SIG_IGN)
-        std::signal(SIGHUP, SIG_IGN);  // started with SIGHUP ignored (as nohup does): the engine outlives its terminal
+    HandleInterrupt(SIGINT);
+    HandleInterrupt(SIGTERM);
+    gOutlivesTerminal = IsIgnored(SIGHUP);
+    if (!gOutlivesTerminal)
+        HandleInterrupt(SIGHUP);
     if (!WaitForTheFolder())
         return 1;
     (void)MainLoop_Default::Inst();  // made now, because a signal handler must not create it
@@ -134,9 +205,13 @@ static int Run(int argc, char** argv)
     gCanStop = true;
     DescribeCrashes(DescribeCrash);
     SetProcessEnd(EndAtOnce);
+    RegisterPendingWork(&kSignals);
+    TakeExitForCrash();
     if (EmbeddedAppRun("/c/fq-rt/fq-rt") == 0) {  // programs, libraries and targets are looked for in the folder of this path
         if (AnyDeviceCalls())
             EndAtOnce();
+        if (DoesAnyModuleStay())
+            EndDespiteLibraries();
         return 0;
     }
     StartFailure failure = GetStartFailure();
@@ -149,5 +224,6 @@ int main(int argc, char** argv)
     int status = 1;
     if (const MgErr err = CodeOf([&] { status = Run(argc, argv); }))
         std::fprintf(stderr, "The engine did not start: error %d\n", int(err));
+    AllowExit();
     return status;
 }

@@ -34,7 +34,9 @@ std::unique_ptr<JQSocket> JQSocket::Accept(SocketAddress* peer)
 
 int32_t JQSocket::SetMulticast(uint32_t groupOrNone, uint32_t interfaceIP, bool receive, bool send)
 {
-    if ((receive && SocketJoinGroup(m_fd, groupOrNone, interfaceIP)) || (send && interfaceIP && SocketSendThrough(m_fd, interfaceIP)))
+    if (receive && SocketJoinGroup(m_fd, groupOrNone, interfaceIP))
         return GetSockError();
-    return 0;
+    // Otherwise the socket would also hear the group from a network where another program listens to it.
+    const bool usesOnlyThat = receive && interfaceIP && !SocketUseOnly(m_fd, interfaceIP);
+    return send && interfaceIP && SocketSendThrough(m_fd, interfaceIP) && !usesOnlyThat ? GetSockError() : 0;
 }

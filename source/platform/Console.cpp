@@ -102,24 +102,38 @@ static char* WriteCharacter(char byte, char* to)
     return to;
 }
 
-// Programs also print texts from files and machines that use Windows-1252. The service manager's journal hides lines that aren't UTF-8.
-void WriteToConsole(std::string_view text, TextKind kind)
+constexpr size_t kLongest = 3;  // bytes of a converted character
+
+// Copies the text, and returns the place behind it. The service manager's journal hides lines that aren't UTF-8, but some names of units are in
+// Windows-1252, and so is what programs print from some files and machines.
+static char* WriteInUtf8(std::string_view text, char* to)
 {
-    constexpr size_t kLongest = 3;  // bytes of a converted character
+    while (!text.empty()) {
+        const size_t size = SizeOfCharacter(text);
+        to = size ? std::copy_n(text.data(), size, to) : WriteCharacter(text[0], to);
+        text.remove_prefix(std::max<size_t>(size, 1));
+    }
+    return to;
+}
+
+static void Write(StreamQueue* stream, std::string_view text, TextKind kind)
+{
     size_t place = 0;
     for (size_t size = 1; place < text.size() && (size = SizeOfCharacter(text.substr(place))); place += size) {}
     // Without memory, the text is written as it is. Operator new would rather use the reserve that programs need then.
     char* const converted = place < text.size() ? static_cast<char*>(malloc(kLongest * text.size())) : nullptr;
-    if (!converted)
-        return gErrors.Write(text, kind);
-    char* end = converted;
-    for (place = 0; place < text.size();) {
-        const size_t size = SizeOfCharacter(text.substr(place));
-        end = size ? std::copy_n(&text[place], size, end) : WriteCharacter(text[place], end);
-        place += std::max<size_t>(size, 1);
-    }
-    gErrors.Write({converted, size_t(end - converted)}, kind);
+    stream->Write(converted ? std::string_view(converted, WriteInUtf8(text, converted)) : text, kind);
     free(converted);
+}
+
+void WriteToConsole(std::string_view text, TextKind kind) { Write(&gErrors, text, kind); }
+void WriteToOutput(std::string_view text) { Write(&gOutput, text, TextKind::kMustBeRead); }
+
+void WriteToConsoleFromHandler(std::string_view text, int32_t mostMs)
+{
+    constexpr size_t kMost = 1024;  // a handler can't allocate memory, and longer lines name no unit
+    char converted[kLongest * kMost];
+    gErrors.WriteFromHandler(text.size() <= kMost ? std::string_view(converted, WriteInUtf8(text, converted)) : text, mostMs);
 }
 
 void PrintConsoleLine(TextKind kind, const char* format, ...)
@@ -133,9 +147,6 @@ void PrintConsoleLine(TextKind kind, const char* format, ...)
     line[end] = '\n';
     WriteToConsole({line, end + 1}, kind);
 }
-
-void WriteToOutput(std::string_view text) { gOutput.Write(text, TextKind::kMustBeRead); }
-void WriteToConsoleFromHandler(std::string_view text, int32_t mostMs) { gErrors.WriteFromHandler(text, mostMs); }
 
 void WhenReaderGoes(void (*act)())
 {
@@ -220,6 +231,18 @@ void DescribeCrashes(void (*describe)())
         sigaction(kCrashes[i], &action, &gFormerActions[i]);
 }
 
+static std::atomic<bool> gMayExit;
+void AllowExit() { gMayExit = true; }
+
+void TakeExitForCrash()
+{
+    static const pid_t self = getpid();
+    std::atexit([] {
+        if (!gMayExit && getpid() == self)  // a process that a library has forked may end like that
+            std::abort();
+    });
+}
+
 namespace {
 
 // Copies memory that may not exist: a program can damage its stack before it crashes. The system itself reads the
@@ -251,34 +274,69 @@ struct FrameHead {
     uintptr_t callersFrame, returnAddress;
 };
 
+// Calls the visitor with each return address on the stack of the thread that crashed, the latest first, until the
+// visitor returns false or the stack is damaged.
+template <class Visitor> void VisitReturnAddresses(Visitor visit)
+{
+    constexpr int32_t kMostFrames = 64;
+    constexpr uintptr_t kLongestFrame = 8 << 20;  // size of a whole stack
+    const CarefulReader stack;
+    uintptr_t frame = gCrash->uc_mcontext.uc_regs->gregs[PT_R1];
+    FrameHead own, callers;
+    for (int32_t i = 0; i < kMostFrames && stack.Read(frame, &own); i++) {
+        const bool isSound = own.callersFrame > frame && own.callersFrame - frame <= kLongestFrame && own.callersFrame % alignof(uintptr_t) == 0;
+        if (!isSound || !stack.Read(own.callersFrame, &callers) || !visit(callers.returnAddress))
+            return;
+        frame = own.callersFrame;
+    }
+}
+
 }  // namespace
 
 bool NameLibraryThatCrashed(char* name, size_t size)
 {
-    constexpr int32_t kMostFrames = 64;
-    constexpr uintptr_t kLongestFrame = 8 << 20;  // size of a whole stack
     if (!gCrash)
         return false;
     const auto* const registers = gCrash->uc_mcontext.uc_regs->gregs;
-    const auto isIn = [=](uintptr_t address) { return NameLibraryAt(reinterpret_cast<const void*>(address), name, size); };
+    const auto isIn = [=](uintptr_t address) { return NameLibraryAt(reinterpret_cast<const void*>(address), name, size) != 0; };
     if (IsCodeMemory(reinterpret_cast<const void*>(registers[PT_NIP])))
         return false;
-    if (isIn(registers[PT_NIP]) || isIn(registers[PT_LNK]))
+    bool isFound = isIn(registers[PT_NIP]) || isIn(registers[PT_LNK]);
+    if (!isFound)
+        VisitReturnAddresses([&](uintptr_t address) {
+            isFound = isIn(address);
+            return !isFound && !IsCodeMemory(reinterpret_cast<const void*>(address));
+        });
+    if (const char* const changed = isFound ? nullptr : LibraryChangedHere()) {
+        std::snprintf(name, size, "%s", changed);
         return true;
-    const CarefulReader stack;
-    uintptr_t frame = registers[PT_R1];
-    FrameHead own, callers;
-    for (int32_t i = 0; i < kMostFrames && stack.Read(frame, &own); i++) {
-        const bool isSound = own.callersFrame > frame && own.callersFrame - frame <= kLongestFrame && own.callersFrame % alignof(uintptr_t) == 0;
-        if (!isSound || !stack.Read(own.callersFrame, &callers))
-            return false;
-        if (isIn(callers.returnAddress))
-            return true;
-        if (IsCodeMemory(reinterpret_cast<const void*>(callers.returnAddress)))
-            return false;
-        frame = own.callersFrame;
     }
-    return false;
+    return isFound;
+}
+
+std::string_view WhereItCrashed()
+{
+    constexpr int32_t kMostCallers = 20;
+    constexpr uintptr_t kInstruction = 4;  // a call returns to the instruction behind it
+    static char line[2048];                // has room for all of them
+    size_t length = 0;
+    const auto add = [&](uintptr_t address) {
+        char library[60];
+        const uintptr_t begin = NameLibraryAt(reinterpret_cast<const void*>(address), library, sizeof library);
+        length += size_t(begin ? std::snprintf(line + length, sizeof line - length, " %s+%x", library, unsigned(address - begin)) :
+                                 std::snprintf(line + length, sizeof line - length, " %x", unsigned(address)));
+    };
+    length = size_t(std::snprintf(line, sizeof line, "Crashed at"));
+    add(gCrash->uc_mcontext.uc_regs->gregs[PT_NIP]);
+    add(gCrash->uc_mcontext.uc_regs->gregs[PT_LNK] - kInstruction);
+    int32_t callers = 0;
+    VisitReturnAddresses([&](uintptr_t address) {
+        if (address)  // the outermost frame has none
+            add(address - kInstruction);
+        return ++callers < kMostCallers;
+    });
+    line[length++] = '\n';
+    return {line, length};
 }
 
 RoomForCrash::RoomForCrash() : m_stack(nullptr)

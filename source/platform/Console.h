@@ -26,9 +26,17 @@ void RememberTimeZone();
 // function runs in a signal handler on the thread that crashed, and memory may be damaged: it must not allocate
 // objects or take locks.
 void DescribeCrashes(void (*describe)());
+// From now on a call of exit is a crash: an outside library may call it, for example because something is missing. It
+// would destroy what the other threads use, and they would crash anywhere. Call AllowExit before main returns.
+void TakeExitForCrash();
+void AllowExit();
 // For the description of a crash. Names the outside library in which the thread was, or which it had called when
 // the engine's own code failed. Returns false if the crash came from a program or the engine.
 bool NameLibraryThatCrashed(char* name, size_t size);
+// For the same. Returns a line with the addresses at which the thread was: the instruction's, the link register's, and
+// those of the callers. In an outside library they count from its beginning. docs/service.md shows how to name the
+// lines of the engine's code.
+std::string_view WhereItCrashed();
 
 // Gives the thread a spare stack for the description of a crash, in case its own is full. Lasts as long as this
 // object, which must live on that thread.

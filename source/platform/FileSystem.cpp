@@ -554,7 +554,7 @@ static void KeepRights(const Place& file, const struct stat& old)
 {
     const auto give = [&](uid_t owner) { return fchownat(file.folder, file.name.c_str(), owner, old.st_gid, AT_SYMLINK_NOFOLLOW); };
     if (give(old.st_uid) != 0)
-        (void)give(uid_t(-1));  // only root can give files to others, but each user to his groups
+        (void)give(uid_t(-1));  // only root may change the owner, but other users can choose among their groups
     (void)fchmodat(file.folder, file.name.c_str(), old.st_mode & target::kModePermissions, 0);
 }
 

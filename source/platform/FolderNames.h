@@ -15,7 +15,7 @@ bool MayHoldName(int folderDescriptor, const std::string& name);
 class FolderChange {
 public:
     explicit FolderChange(int folderDescriptor);
-    // For a change that affects a second folder, too. It fails if that is on another disk, so this doesn't lock that one.
+    // For a change that affects a second folder, too. The system refuses that if the two are on different disks, so one lock is enough.
     FolderChange(int folderDescriptor, const FolderChange& other);
     void Added(const std::string& name) const { Note(name, true); }
     void Removed(const std::string& name) const { Note(name, false); }

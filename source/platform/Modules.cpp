@@ -25,8 +25,9 @@ struct Module {
     std::string folder;
     void* handle;
     size_t digest;  // of the module's file
-    int loads;
+    int loads;  // 0 if it is no longer in use, but stays in memory
     std::vector<Module*> needed;  // modules to which it is linked, and which it keeps loaded
+    bool staysInMemory = false;
     uintptr_t begin = 0, size = 0;  // place in memory; unknown for the engine
 
     bool Holds(const void* address) const { return uintptr_t(address) - begin < size; }
@@ -49,9 +50,11 @@ SymbolTable* const sysSymTbl = &gSymbols;
 // Recursive, because a module's start-up code may load and look up other modules.
 static constinit RecursiveWordLock gModulesLock;
 
-static std::vector<Module*>& Modules()  // in the order of loading, the engine first
+// In the order of loading, the engine first. The list is never destroyed: a crash report may need it while the process
+// ends, for example because a library has called exit.
+static std::vector<Module*>& Modules()
 {
-    static std::vector<Module*> modules{new Module{program_invocation_short_name, "", dlopen(nullptr, RTLD_NOW), 0, 1, {}}};
+    static auto& modules = *new std::vector<Module*>{new Module{program_invocation_short_name, "", dlopen(nullptr, RTLD_NOW), 0, 1, {}}};
     return modules;
 }
 
@@ -62,6 +65,8 @@ int32_t moduleIdListGet(MODULE_ID* modules, int32_t capacity)
     std::copy_n(Modules().begin(), count, modules);
     return count;
 }
+
+bool DoesAnyModuleStay() { return std::ranges::any_of(Modules(), &Module::staysInMemory); }
 
 static bool IsLoaded(MODULE_ID module) { return std::count(Modules().begin(), Modules().end(), module); }
 
@@ -99,14 +104,14 @@ int32_t moduleInfoGet(MODULE_ID module, MODULE_INFO* info)
     return 0;
 }
 
-bool NameLibraryAt(const void* address, char* name, size_t size)
+uintptr_t NameLibraryAt(const void* address, char* name, size_t size)
 {
     for (const Module* const module : Modules())
         if (module->Holds(address)) {
             snprintf(name, size, "%s", module->name.c_str());
-            return true;
+            return module->begin;
         }
-    return false;
+    return 0;
 }
 
 std::string NameFunctionAt(const void* address)
@@ -122,7 +127,7 @@ MODULE_ID moduleFindByName(const char* pathOrName)
 {
     std::lock_guard lock(gModulesLock);
     for (Module* module : Modules())
-        if (module->name == pathOrName || module->folder + "/" + module->name == pathOrName)
+        if (module->loads && (module->name == pathOrName || module->folder + "/" + module->name == pathOrName))
             return module;
     Fail(kObjIdError);
     return nullptr;
@@ -178,7 +183,7 @@ static std::vector<std::string> FoldersFor(const std::string& name)
 {
     std::vector<std::string> folders;
     for (size_t i = Modules().size(); --i > 0;)
-        if (Modules()[i]->name == name)
+        if (Modules()[i]->loads && Modules()[i]->name == name)
             folders.push_back(Modules()[i]->folder);
     folders.insert(folders.end(), FoldersWithModules().begin(), FoldersWithModules().end());
     return folders;
@@ -442,6 +447,7 @@ public:
         const std::lock_guard hold(s_lock);
         m_number = ++s_changes;
         m_former = std::exchange(s_latest, this);
+        m_outer = std::exchange(s_own, this);
     }
     ~Change()
     {
@@ -450,6 +456,7 @@ public:
         while (*link != this)
             link = &(*link)->m_former;
         *link = m_former;
+        s_own = m_outer;
     }
     Change(const Change&) = delete;
 
@@ -461,21 +468,25 @@ public:
             change = change->m_former;
         return change ? LibraryChange{change->m_number, change->m_name} : LibraryChange();
     }
+    static OrNull<const char*> OwnLibrary() { return s_own ? s_own->m_name.c_str() : nullptr; }
 
 private:
     static inline constinit WordLock s_lock;
     static inline uint32_t s_changes = 0;
     static inline constinit const Change* s_latest = nullptr;  // of any thread
+    static inline constinit thread_local const Change* s_own = nullptr;
 
     const std::string m_name;
     const int32_t m_task;
     uint32_t m_number;
     mutable const Change* m_former;
+    const Change* m_outer;  // the code of the library that this thread changes may load another one
 };
 
 }  // namespace
 
 LibraryChange LibraryChangeIn(int32_t task) { return Change::In(task); }
+OrNull<const char*> LibraryChangedHere() { return Change::OwnLibrary(); }
 
 // Loads the library from a copy in memory, because its file may be rewritten while it is in use.
 static void* LoadCopy(const std::string& library, const std::string& name, std::string* reason)
@@ -590,7 +601,7 @@ void Loader::LoadNeeded(std::string& library, std::vector<Module*>* needed, std:
         if (loaded && own == Modules().end())
             continue;  // a library of the host, which the engine uses too
         needed->reserve(needed->size() + 1);
-        MODULE_ID module = Load(loaded ? (*own)->name : name, reason);
+        MODULE_ID module = Load(loaded && (*own)->loads ? (*own)->name : name, reason);
         if (!module && reason->empty())
             module = Load(std::string(kStartupFolder) + "/" + name, reason);
         if (module)
@@ -652,6 +663,43 @@ static void NotePlace(Module* module, std::string& library)
     module->begin = map->l_addr;
 }
 
+// Returns whether the library's code may still be called after its last user has released it: by a thread of its
+// own, a timer or a signal, or when a thread ends for which it keeps a value. Libraries that wait for their threads
+// in clean-up code of their own have to be unloaded, because only that ends the threads.
+//
+// A library may also be called by the threads of one to which it is linked, unless a clean-up function ends that.
+static bool MayBeCalledAfterUse(std::string& library, const std::vector<Module*>& needed)
+{
+    constexpr std::string_view kLasting[] = {"pthread_create", "thrd_create", "signal", "__sysv_signal", "sigaction", "timer_create", "pthread_key_create", "tss_create"};
+    constexpr std::string_view kStartsThread = "_ZNSt6thread15_M_start_thread", kWaits[] = {"pthread_join", "thrd_join", "_ZNSt6thread4joinEv"};
+    bool lasts = false, waits = false, hasObjects = false, hasFunction = false;
+    ForEachSymbol(library, [&](const ElfW(Sym)& symbol, std::string_view name) {
+        if (symbol.st_shndx != SHN_UNDEF)
+            return;
+        lasts = lasts || std::ranges::count(kLasting, name) || name.starts_with(kStartsThread);
+        waits = waits || std::ranges::count(kWaits, name);
+        hasObjects = hasObjects || name == "__cxa_atexit";  // static ones to destroy, or functions given to atexit
+    });
+    ForEachSection(library, SHT_FINI_ARRAY, [&](const ElfW(Shdr)& section, size_t) {
+        hasFunction = hasFunction || section.sh_size > sizeof(void*);  // the compiler's own function is always there
+    });
+    if (!lasts)
+        return !hasFunction && std::ranges::any_of(needed, &Module::staysInMemory);
+    return !(waits && (hasObjects || hasFunction));
+}
+
+static void KeepInMemory(Module* module)
+{
+    module->staysInMemory = true;
+    std::ranges::for_each(module->needed, KeepInMemory);
+}
+
+static void CountLoad(Module* module)
+{
+    if (!module->loads++)
+        std::ranges::for_each(module->needed, CountLoad);  // they were released with it
+}
+
 MODULE_ID Loader::Load(const std::string& path, std::string* reason)
 {
     const size_t slash = path.rfind('/');
@@ -665,7 +713,7 @@ MODULE_ID Loader::Load(const std::string& path, std::string* reason)
     const size_t digest = std::hash<std::string>{}(library);
     for (Module* module : Modules())
         if (module->name == name && module->folder == folder && module->digest == digest) {
-            ++module->loads;
+            CountLoad(module);
             return module;
         }
     *reason = WhatIsWrongWith(library);
@@ -683,6 +731,8 @@ MODULE_ID Loader::Load(const std::string& path, std::string* reason)
     }
     NotePlace(made.get(), library);
     NoteSurprises(library);
+    if (MayBeCalledAfterUse(library, made->needed))
+        KeepInMemory(made.get());
     Modules().push_back(made.get());
     return made.release();
 }
@@ -717,23 +767,24 @@ int32_t VxFreeLibrary(MODULE_ID module, int32_t)
     MODULE_INFO info;
     {
         std::lock_guard lock(gModulesLock);
-        if (!IsLoaded(module) || module == Modules().front())
+        if (!IsLoaded(module) || !module->loads || module == Modules().front())
             return Fail(kObjIdError);
         if (--module->loads)
             return 0;
         (void)moduleInfoGet(module, &info);
-        std::erase(Modules(), module);
+        if (!module->staysInMemory)
+            std::erase(Modules(), module);
     }
     if (gLeaving)
         gLeaving(info);
+    const std::unique_ptr<Module> unloaded(module->staysInMemory ? nullptr : module);
     const OutsideCall scope;
-    {
+    if (unloaded) {
         const Change end(module->name);
         dlclose(module->handle);
     }
     for (Module* const needed : module->needed)
         VxFreeLibrary(needed, 0);
-    delete module;
     return 0;
 }
 

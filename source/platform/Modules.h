@@ -20,9 +20,9 @@ int32_t moduleIdListGet(MODULE_ID* modules, int32_t capacity);  // returns the n
 int32_t moduleInfoGet(MODULE_ID module, MODULE_INFO* info);
 MODULE_ID moduleFindByName(const char* pathOrName);  // file name, with or without its folder
 
-// Names the library that contains the address. Takes no locks, since crash reports use it. Returns false if no
-// library's code is there.
-bool NameLibraryAt(const void* address, char* name, size_t size);
+// Names the library that contains the address, and returns where it begins in memory. Takes no locks, since crash
+// reports use it. Returns 0 if no library's code is there.
+uintptr_t NameLibraryAt(const void* address, char* name, size_t size);
 // Names an exported function and its library, as "measure in meter.out", or only the library. Returns an empty text
 // if no library's code is there. Waits while another thread loads a library.
 std::string NameFunctionAt(const void* address);
@@ -44,13 +44,15 @@ int32_t moduleSymbolFind(MODULE_ID module, const char* name, char** value);  // 
 // and those of any other loaded module, which is reported.
 //
 // Loading a module again only counts it, and the last VxFreeLibrary unloads it. If its file has changed, the new
-// version is loaded beside the old one.
+// version is loaded beside the old one. A module whose threads, timers or signal handlers may go on isn't unloaded:
+// it stays in memory, but is no longer found by its name, until it is loaded again.
 MODULE_ID VxLoadLibraryFromPath(const char* pathOrName, int32_t unused);
 // Receives the reason why an existing file can't be loaded. If isLoaded is set, the file was loaded, and the text
 // says what may be wrong with it.
 using ModuleReport = void (*)(const char* path, const char* text, bool isLoaded);
 void SetModuleReport(OrNull<ModuleReport> report);
 int32_t VxFreeLibrary(MODULE_ID module, int32_t unused);
+bool DoesAnyModuleStay();  // whether any module is loaded that VxFreeLibrary leaves in memory. Call on the last thread that loads modules
 using ModuleLeaving = void (*)(const MODULE_INFO& module);
 // Called before a module is unloaded, without a lock held, so that code can forget routines of that module.
 void SetModuleLeaving(OrNull<ModuleLeaving> leaving);
@@ -62,5 +64,8 @@ struct LibraryChange {
 };
 constexpr int32_t kAnyTask = -1;
 LibraryChange LibraryChangeIn(int32_t task);
+// Names the library that this thread is loading or unloading; null if there is none. Takes no locks, since crash reports
+// use it.
+OrNull<const char*> LibraryChangedHere();
 void AddLibraryFolder(const char* absoluteFolder);
 void LoadStartupLibraries();  // loads all ".out" files of the folder "/c/fq-rt/startup", sorted by name

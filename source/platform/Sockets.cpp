@@ -124,8 +124,7 @@ int32_t SocketJoinGroup(int32_t fd, uint32_t groupIP, uint32_t interfaceIP)
     return setsockopt(fd, IPPROTO_IP, IP_ADD_MEMBERSHIP, &request, sizeof request);
 }
 
-// Restricts the socket to the interface that has this address.
-static int32_t UseOnly(int32_t fd, uint32_t interfaceIP)
+int32_t SocketUseOnly(int32_t fd, uint32_t interfaceIP)
 {
     ifaddrs* interfaces = nullptr;
     int32_t result = -1;
@@ -146,10 +145,8 @@ int32_t SocketSendThrough(int32_t fd, uint32_t interfaceIP)
 {
     const in_addr address{interfaceIP};
     const int32_t result = setsockopt(fd, IPPROTO_IP, IP_MULTICAST_IF, &address, sizeof address);
-    if (!result || errno != ENOPROTOOPT)
-        return result;
     SocketAddress own;
-    return !SocketGetAddress(fd, &own) && own.ip == interfaceIP ? 0 : UseOnly(fd, interfaceIP);
+    return result && errno == ENOPROTOOPT && !SocketGetAddress(fd, &own) && own.ip == interfaceIP ? 0 : result;
 }
 
 int32_t SocketGetAddress(int32_t fd, SocketAddress* own)

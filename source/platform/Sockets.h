@@ -37,6 +37,7 @@ int32_t SocketSetOption(int32_t fd, SocketOption option, int32_t value);
 int32_t SocketWatchPeer(int32_t fd, int32_t periodMs);
 int32_t SocketJoinGroup(int32_t fd, uint32_t groupIP, uint32_t interfaceIP);
 int32_t SocketSendThrough(int32_t fd, uint32_t interfaceIP);  // sets the interface that sends multicasts
+int32_t SocketUseOnly(int32_t fd, uint32_t interfaceIP);      // ignores all other interfaces; ordinary users can set it once
 int32_t SocketGetAddress(int32_t fd, SocketAddress* own);
 int32_t SocketGetPending(int32_t fd, int32_t* error);  // gives the result of a connect that ran in the background
 int32_t SocketError();

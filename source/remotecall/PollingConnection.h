@@ -24,8 +24,8 @@ public:
     int32_t pingTimeout;  // time for the answer
     uint32_t SilentFor() const;
     bool IsUnresponsive() const { return m_pingState == kUnanswered; }
-    // Call if the peer hasn't answered a request in time that every engine answers at once. Only requests that need this very connection
-    // still use it, until the peer sends something again: a router may have forgotten the connection, and let new ones through.
+    // Call if the peer hasn't answered a ping in time: a router may have forgotten this connection, and let new ones through. Programs that open
+    // the peer then get a new one, until the peer sends something by this one again.
     void Doubt() { m_isDoubted = true; }
     bool IsDoubted() const { return m_isDoubted || IsUnresponsive(); }
 

@@ -212,7 +212,7 @@ static void Prepare(CloneReservations* unprepared)
     }
 }
 
-// After an error GetReady wasn't called.
+// Deletes the pass if an error has kept GetReady from doing so.
 KQReservation::~KQReservation()
 {
     if (s_pass && s_pass->outermost == this)

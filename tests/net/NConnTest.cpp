@@ -571,6 +571,11 @@ TEST_F(ConnectionTest, MulticastsGoThroughTheChosenNetwork)
     SocketAddress toListener;
     ASSERT_EQ(SocketBind(listener.GetFd(), {}) | SocketJoinGroup(listener.GetFd(), group, network), 0);
     ASSERT_EQ(SocketGetAddress(listener.GetFd(), &toListener) | SocketBind(speaker.GetFd(), {network, 0}), 0);
+    std::vector<uint32_t> others;  // this machine's other networks, if it has any; the group is listened to there, too
+    EXPECT_TRUE(AddressesOfInterfaces(&others));
+    std::erase(others, network);
+    for (const uint32_t other : others)
+        (void)SocketJoinGroup(listener.GetFd(), group, other);
     const struct {
         const char* name;
         const uint32_t* group;
@@ -601,6 +606,10 @@ TEST_F(ConnectionTest, MulticastsGoThroughTheChosenNetwork)
             int32_t count = sizeof text;
             NCAddr from;
             EXPECT_EQ(NCReadFrom(conn, text, &count, 10'000, Note, 0, &from), kInProgressErr);
+            for (const uint32_t other : others) {
+                const JQSocket stranger(SocketOpen(true));
+                (void)(SocketBind(stranger.GetFd(), {other, 0}) || SocketSend(stranger.GetFd(), "hi", 2, &toConn));
+            }
             EXPECT_EQ(SocketSend(speaker.GetFd(), "hello", 5, &toConn), 5);
             EXPECT_EQ(Next().count, 5);
         }

@@ -17,8 +17,13 @@ TEST(Console, WritesUtf8)
         {"\xF5\x90\x90\x90", "õ\uFFFD\uFFFD\uFFFD"},  // Windows-1252 has no 0x90
     };
     for (const auto& c : cases) {
+        const std::string text = c.text + std::string("\n"), shown = c.shown + std::string("\n");
         testing::internal::CaptureStderr();
-        WriteToConsole(c.text + std::string("\n"));
-        EXPECT_EQ(testing::internal::GetCapturedStderr(), c.shown + std::string("\n"));
+        WriteToConsole(text);
+        WriteToConsoleFromHandler(text, 1000);
+        EXPECT_EQ(testing::internal::GetCapturedStderr(), shown + shown);
+        testing::internal::CaptureStdout();
+        WriteToOutput(text);
+        EXPECT_EQ(testing::internal::GetCapturedStdout(), shown);
     }
 }

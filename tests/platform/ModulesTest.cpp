@@ -301,3 +301,63 @@ TEST(Modules, ANameStandsForTheOneThatIsLoaded)
     EXPECT_EQ(VxLoadLibraryFromPath("counts.out", 8), counts);
     EXPECT_EQ(VxFreeLibrary(counts, 0), 0);
 }
+
+TEST(Modules, StayInMemoryIfTheirThreadsMayGoOn)
+{
+    for (const char* const module : {"beats.out", "counts.out"})
+        Install(module, "/c/libraries");
+    AddNeeded("/c/libraries/beats.out", "counts.out");
+    AddLibraryFolder("/c/libraries");
+    const MODULE_ID beats = VxLoadLibraryFromPath("beats.out", 8);
+    ASSERT_NE(beats, nullptr);
+    ASSERT_EQ(FindIn<int()>(beats, "StartBeats")(), 0);
+    const auto count = FindIn<int()>(beats, "Beats");
+    for (int i = 0; i < 2; i++) {
+        EXPECT_EQ(VxFreeLibrary(beats, 0), 0);
+        for (const int before = count(); count() == before;)
+            taskDelay(1);
+        EXPECT_EQ(VxFreeLibrary(beats, 0), -1) << "it was released already";
+        for (const char* const name : {"beats.out", "counts.out"})
+            EXPECT_EQ(moduleFindByName(name), nullptr) << name;
+        EXPECT_EQ(VxLoadLibraryFromPath("beats.out", 8), beats);
+        EXPECT_NE(moduleFindByName("counts.out"), nullptr);
+    }
+    EXPECT_EQ(VxFreeLibrary(beats, 0), 0);
+    Install("second.out", "/c/newer");
+    std::filesystem::rename(RootFolder() + "/c/newer/second.out", RootFolder() + "/c/newer/beats.out");
+    AddLibraryFolder("/c/newer");
+    const MODULE_ID newer = VxLoadLibraryFromPath("beats.out", 8);
+    EXPECT_EQ(FindIn<int(int)>(newer, "TestSum")(10), 12) << "the former version was taken";
+    EXPECT_EQ(VxFreeLibrary(newer, 0), 0);
+}
+
+TEST(Modules, AreUnloadedIfThatEndsTheirThreads)
+{
+    Install("rests.out", "/c/libraries");
+    const MODULE_ID rests = VxLoadLibraryFromPath("/c/libraries/rests.out", 8);
+    ASSERT_NE(rests, nullptr);
+    int ends = 0;
+    ASSERT_EQ(FindIn<int(int*)>(rests, "StartBeats")(&ends), 0);
+    EXPECT_EQ(VxFreeLibrary(rests, 0), 0);
+    EXPECT_EQ(ends, 1);
+}
+
+TEST(Modules, StayInMemoryIfThreadsOfOthersMayCallThem)
+{
+    for (const char* const module : {"hears.out", "parts.out", "beats.out", "counts.out"})
+        Install(module, "/c/libraries");
+    AddNeeded("/c/libraries/hears.out", "beats.out");
+    AddNeeded("/c/libraries/parts.out", "beats.out");
+    AddNeeded("/c/libraries/beats.out", "counts.out");
+    AddLibraryFolder("/c/libraries");
+    const MODULE_ID hears = VxLoadLibraryFromPath("hears.out", 8), parts = VxLoadLibraryFromPath("parts.out", 8);
+    ASSERT_NE(hears, nullptr);
+    ASSERT_NE(parts, nullptr);
+    const auto hear = FindIn<int()>(hears, "Hear");
+    int ends = 0;
+    FindIn<void(int*)>(parts, "CountEndIn")(&ends);
+    for (const MODULE_ID module : {hears, parts})
+        EXPECT_EQ(VxFreeLibrary(module, 0), 0);
+    EXPECT_EQ(hear(), 7);
+    EXPECT_EQ(ends, 1) << "its clean-up function may end the calls, so it has to run";
+}

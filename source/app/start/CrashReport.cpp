@@ -35,6 +35,7 @@ struct Cause {
 
 void DescribeCrash()
 {
+    Write(WhereItCrashed());
     const QElement* const clump = GetCurrentQElement();
     const Gexon* const unit = clump ? clump->dataSpace->unit : nullptr;
     // Write the line in one call, since other threads write too.

@@ -14,6 +14,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
+#include "diagnostics/AlwaysLogged.h"
 #include "diagnostics/DebugTools.h"
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
@@ -42,6 +43,7 @@ static std::string WelcomeLine()
 static void Welcome()
 {
     Announce("\n" + WelcomeLine());
+    const AlwaysLogged event;  // people send the log when something is wrong, and it has to say with which version
     Announce("Engine: " + InstallationFolder() + "\nFiles: " + RootFolder() + "\nLog: " + (*CurrentLogFile() ? CurrentLogFile() : "none"));
     QuormexRTDoneBooting();
 }

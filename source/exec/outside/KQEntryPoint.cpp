@@ -47,10 +47,22 @@ MgErr InitParamTableFlags(KQParam* paramsInOut, const TDR& connectorPane)
     return kNoErr;
 }
 
+// A unit that has ended with an error is being stopped for a moment after its caller has heard of it. A call in that
+// moment would end with the former call, and answer that one's outputs or its stop.
+static void AwaitEndOfFormerCall(const DSHeader* header)
+{
+    const auto* const called = reinterpret_cast<const DataSpace*>(header->callerWord);
+    const uint32_t start = MilliSecs();
+    while (IsWorthWaitingFor(header->owner, start) || IsWorthWaitingFor(called, start))
+        ThSleep(1);
+}
+
 // Runs the unit. On the main thread the unit may need work that is done only by the outermost message loop, such as
 // opening another unit, so the call's own loop does that work meanwhile.
 static MgErr RunCall(DSHeader* header, EContext* runner, Bool32 keepPauseMark)
 {
+    if (!ThIsStartUpThread())  // the end of a stop needs that thread
+        AwaitEndOfFormerCall(header);
     const NestedCall standsInForRootLoop;
     const int32_t mark = TakePauseWord(runner, keepPauseMark);
     if (header->paramTable)

@@ -23,7 +23,8 @@ static bool IsStillAt(const char* name, int32_t descriptor)
 
 static bool RemoveLeft(const char* name)
 {
-    const int32_t descriptor = target::open(name, target::kReadOnly | target::kOnlyRegular, 0);
+    // Network disks refuse the lock if the file is opened only for reading. Another engine's file would then seem to be left.
+    const int32_t descriptor = target::open(name, target::kReadWrite | target::kOnlyRegular, 0);
     const bool isRemoved = descriptor >= 0 && target::tryLock(descriptor) && IsStillAt(name, descriptor) && target::unlink(name) == 0;
     if (descriptor >= 0)
         target::close(descriptor);

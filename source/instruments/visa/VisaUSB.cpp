@@ -39,14 +39,12 @@ int32_t VisaGetUSBIntData(uint32_t event, OrNull<UHandle*> data)
     AutoDSHandle<UHandle> unwanted;
     UHandle* const array = data ? data : unwanted.Slot();
     uint16_t size = 0;
-    int32_t status = kVisaInvalidObject;
-    if (event)
-        status = CallVisa(&VisaCalls::viGetAttribute, event, uint32_t(kVisaUSBInterruptSize), static_cast<void*>(&size));
+    int32_t status = event ? CallVisa(&VisaCalls::viGetAttribute, event, uint32_t(kVisaUSBInterruptSize), static_cast<void*>(&size)) : kVisaInvalidObject;
     if (!status)
         status = SetVisaArraySize(kTCUInt8, array, size);
-    if (status) {
+    if (!status)
+        status = CallVisa(&VisaCalls::viGetAttribute, event, uint32_t(kVisaUSBInterruptData), static_cast<void*>(FirstOf<uint8_t>(*array)));
+    if (status)
         (void)SetVisaArraySize(kTCUInt8, array, 0);
-        return status;
-    }
-    return CallVisa(&VisaCalls::viGetAttribute, event, uint32_t(kVisaUSBInterruptData), static_cast<void*>(FirstOf<uint8_t>(*array)));
+    return status;
 }

@@ -208,8 +208,8 @@ static uint32_t MsToCheckWhileAwaited() { return std::min(gFP.pingInterval, 2500
 void FPServerConnection::CheckInactivity()
 {
     constexpr uint32_t kToReadSecs = 10;
-    // The client can answer only when it has read what is sent ahead of a ping or question.
-    if (IsWriting() && (!m_isAwaited || UptimeInSecs() - LastProgress() < kToReadSecs))
+    // The client can answer a ping or a question only when it has read what is sent ahead of that. If it reads no more, its PC may be asleep.
+    if (IsWriting() && UptimeInSecs() - LastProgress() <= (m_isAwaited ? kToReadSecs : 2 * gFP.pingInterval / 1000))
         m_silentMs = 0;
     m_isAwaited = !m_isAsleep && !(questions.IsEmpty() && attributeCalls.IsEmpty());
     const uint32_t next = m_isAwaited ? MsToCheckWhileAwaited() : gFP.pingInterval;

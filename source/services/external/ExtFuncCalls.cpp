@@ -47,6 +47,9 @@ int32_t ExtFuncWrapper(ExtFuncGlue glue, Bool32 setRTEHandle, Bool32 noCatch, DS
     }
     if (thrown)
         std::rethrow_exception(thrown);
+    if (runner)
+        // The clump may ask the library for its last error next, which many libraries keep for each thread.
+        runner->hasCalled = true;
     return result;
 }
 

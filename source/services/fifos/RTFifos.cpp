@@ -47,7 +47,7 @@ struct FIFODescriptor {
     }
 
     const std::shared_ptr<Fifo> fifo;
-    const FifoShape shape;  // as the program has described its own data. Only the size of a slot must be the same for all
+    const FifoShape shape;  // of the program's own data. It may differ from the FIFO's in what CheckShape doesn't compare
     FifoLibrary::Instance instance = nullptr;
     std::unique_ptr<WaveformTranslator> reading, writing;  // null if the FIFO doesn't hold waveforms
     Lock<"FIFO translators"> readLock, writeLock;          // for the buffers of the translators

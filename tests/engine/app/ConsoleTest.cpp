@@ -1,4 +1,5 @@
 // Messages to the person who started the engine when a program misbehaves.
+#include "support/HostCommand.h"
 #include "support/Places.h"
 #include "support/PrefFile.h"
 #include "support/Program.h"
@@ -6,6 +7,7 @@
 #include "support/TimeLimit.h"
 #include <fstream>
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
 
 namespace fs = std::filesystem;
 
@@ -42,6 +44,20 @@ TEST_F(ConsoleTest, ACrashIsToldAlsoWhenNothingIsKnownOfIt)
     std::ofstream(m_root.HostPath() / "c/crash.txt") << "overwrites";
     Program engine(ENGINE_PROGRAM, Installed("crashes").c_str());
     EXPECT_TRUE(engine.WaitFor("The engine crashed, and can't tell where")) << engine.Seen();
+    EXPECT_EQ(engine.End(), -1);
+}
+
+TEST_F(ConsoleTest, ACrashOfTheEngineItselfIsToldWithItsPlaceInTheSource)
+{
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    ASSERT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
+    syscall(SYS_tgkill, engine.Id(), engine.Id(), SIGSEGV);  // the main thread waits for events
+    const std::string sign = "Crashed at ";
+    ASSERT_TRUE(engine.WaitFor(sign)) << engine.Seen();
+    const size_t place = engine.Seen().find(sign) + sign.size();
+    HostCommand lines("powerpc-linux-gnu-addr2line -Cfpie '" + std::string(ENGINE_PROGRAM) + "' " + engine.Seen().substr(place, engine.Seen().find('\n', place) - place));
+    EXPECT_EQ(lines.EndByItself(), 0);
+    EXPECT_NE(lines.Seen().find("MainLoop.cpp:"), std::string::npos) << engine.Seen() << lines.Seen();
     EXPECT_EQ(engine.End(), -1);
 }
 

@@ -364,9 +364,11 @@ TEST(UnitCode, IsExplained)
         EXPECT_LE(std::count(said.begin(), said.end(), '\n'), c.reason ? 5 : 0) << c.code << said;
     }
 
-    // Another header may include that of the unit.
-    std::ofstream(folder + "/steps/all.h") << "# include <mine.h>\n";
-    std::ofstream(source) << "#include \"steps/all.h\"\nResumePoint Main(struct QElement* element) { return RunIsDone(); }\n";
+    // Another file may include that of the unit, such as code that several programs share.
+    const TempRoot shared;
+    const std::string all = shared.HostPath() / "all.c";
+    std::ofstream(all) << "# include <mine.h>\nResumePoint Main(struct QElement* element) { return RunIsDone(); }\n";
+    std::ofstream(source) << "#include \"" + all + "\"\n";
     HostCommand indirect(compile);
     EXPECT_EQ(indirect.EndByItself(), 0) << indirect.Seen();
 

@@ -126,17 +126,18 @@ TEST_F(FrontDoor, RunKeepsWhatTheProgramHasWritten)
 TEST_F(FrontDoor, RunBuildsChangedFilesWithOlderDates)
 {
     TakeRun("pump-2.0");
-    // This stand-in for the build goes by dates, as the real one does. The description names the unit that it takes.
-    PutScript("tools/build", "for target; do :; done\nkq=build/test/programs/${target#program-}/pump-2.0.kq\nunit=pump-2.0/pump-2.0.unit\n"
-                             "if [ -e $kq ] && [ ! $unit -nt $kq ]; then exit; fi\nsleep 0.2\nmkdir -p ${kq%/*}\ncp '" + UNIT_FILES + "/'$(cat $unit).kq $kq\n"
+    // This stand-in for the build goes by dates, as the real one does. A file of the program names the unit that it takes.
+    PutScript("tools/build", "for target; do :; done\nkq=build/test/programs/${target#program-}/pump-2.0.kq\nunit=pump-2.0/parts/unit.h\n"
+                             "if [ -e $kq ] && [ ! $unit -nt $kq ]; then exit; fi\nsleep 0.2\nmkdir -p ${kq%/*}\ncp '" + UNIT_FILES + "/'$(cat $unit).kq $kq.new\nmv $kq.new $kq\n"
                              "ln -sfn '" + gBuildFolder + "/engine' '" + gBuildFolder + "/resources' build/test\n");
-    const fs::path unit = m_checkout / "pump-2.0/pump-2.0.unit", copied = m_checkout / "build/run/pump-2.0/c/pump-2.0/pump-2.0.kq";
-    Put("pump-2.0/pump-2.0.unit", "hello");
+    const fs::path unit = m_checkout / "pump-2.0/parts/unit.h", copied = m_checkout / "build/run/pump-2.0/c/pump-2.0/pump-2.0.kq";
+    Put("pump-2.0/parts/unit.h", "hello");
+    fs::create_directory_symlink(".", m_checkout / "pump-2.0/self");  // a search for files reports an error then
     RunOnce("pump-2.0");
     const fs::path built = fs::directory_iterator(m_checkout / "build/test/programs")->path() / "pump-2.0.kq";
     for (const auto& [name, age] : {std::pair("pump-2.0", std::chrono::milliseconds(3'600'000)), std::pair("hello", std::chrono::milliseconds(100))}) {
         const fs::file_time_type last = fs::last_write_time(built);
-        Put("pump-2.0/pump-2.0.unit", name);
+        Put("pump-2.0/parts/unit.h", name);
         fs::last_write_time(unit, last - age);  // the second one was saved while the first was built
         RunOnce("pump-2.0");
         EXPECT_TRUE(Contents(copied) == Contents(fs::path(UNIT_FILES) / (std::string(name) + ".kq"))) << name;
@@ -421,6 +422,27 @@ TEST_F(Installation, RunsTheFormerVersionIfTheNewOneIsNotWhole)
     EXPECT_NE(said.find("\nEngine: " + former.string() + "\n"), std::string::npos) << said;
 }
 
+// A repository around a copy of the source isn't the source's.
+TEST_F(Installation, NamesTheCommitOfItsSource)
+{
+    const auto commit = [](const fs::path& folder) {
+        HostCommand made("cd '" + folder.string() + "' && echo build > .gitignore && git -c init.defaultBranch=main init -q && git add -A && " +
+                         "git -c user.name=me -c user.email=me@example.com commit -q -m first && git rev-parse --short HEAD");
+        EXPECT_EQ(made.EndByItself(), 0) << made.Seen();
+        return made.Seen().substr(0, made.Seen().find('\n'));
+    };
+    const auto nameBehindDate = [this] { return Current().filename().string().substr(std::strlen("2026-12-29-140000")); };
+    commit(m_checkout.parent_path());
+    Install();
+    EXPECT_EQ(nameBehindDate(), "");
+    const std::string own = commit(m_checkout);
+    Install();
+    EXPECT_EQ(nameBehindDate(), "-" + own);
+    Put("new", "");
+    Install();
+    EXPECT_EQ(nameBehindDate(), "-" + own + "-changed");
+}
+
 // The umask of the person who installs may hide new files from others, but the engine runs as a user of its own.
 TEST_F(Installation, CanBeReadByAllUsers)
 {
@@ -653,7 +675,8 @@ TEST_F(FrontDoor, TestRefusesChangedFilesThatLackAnInclude)
     Put("source/core/lists/List.h", "struct List {};\n");
     for (const char* const file : {"source/core/lists/Old.cpp", "source/core/lists/New.cpp", "source/panels/Panel.cpp"})
         Put(file, "List gList;\n");
-    const std::string git = "git -c user.name=me -c user.email=me@here ", test = "cd '" + m_checkout.string() + "' && PATH=\"$PWD/bin:$PATH\" ./test";
+    const std::string git = "git -c user.name=me -c user.email=me@here ", test = "cd \"" + (m_root.HostPath() / "it's").string() + "\" && PATH=\"$PWD/bin:$PATH\" ./test";
+    fs::create_directory_symlink(m_checkout, m_root.HostPath() / "it's");
     if (HostCommand("cd '" + m_checkout.string() + "' && git init && git add source/core/lists/Old.cpp && " + git + "commit -m old").EndByItself())
         GTEST_SKIP() << "there is no git";
     HostCommand refused(test);
@@ -665,6 +688,10 @@ TEST_F(FrontDoor, TestRefusesChangedFilesThatLackAnInclude)
     HostCommand taken(test);
     EXPECT_EQ(taken.EndByItself(), 0);
     EXPECT_EQ(taken.Seen(), "the tests run\n");
+    // For another repository, in which the checkout lies, all files would be new.
+    Put("source/core/lists/New.cpp", "List gList;\n");
+    fs::rename(m_checkout / ".git", m_root.HostPath() / ".git");
+    EXPECT_EQ(HostCommand(test).EndByItself(), 0);
 }
 
 // Git for Windows changes the line ends of texts, and the scripts couldn't start in WSL.

@@ -116,6 +116,12 @@ TEST_F(Service, NamesSettingsAboveTheFirstSection)
     EXPECT_THAT(StartWith("RT_FPProtocol.Port=0\nspeed=7\n" + sound, "Perhaps programs read them: speed\n"), Not(HasSubstr("above")));  // no section at all
 }
 
+TEST_F(Service, LogsWhichVersionRuns)
+{
+    Start("RTTarget.TcpAccess=\n", "Log: ");
+    EXPECT_THAT(Log(), HasSubstr("Engine: /"));
+}
+
 TEST_F(Service, SaysWhyItEnds)
 {
     EXPECT_THAT(Start("", "Log: "), HasSubstr("The engine ends: it received SIGTERM"));

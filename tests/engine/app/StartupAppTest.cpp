@@ -60,6 +60,19 @@ protected:
         return engine.Seen();
     }
 
+    // Waits until the engine has started all programs, and hangs.kq really runs: if it is stopped before, the engine ends in order.
+    static void AwaitHanging(Program* engine)
+    {
+        EXPECT_TRUE(engine->WaitFor("Log: ")) << engine->Seen();
+        EXPECT_TRUE(engine->Seen().find("hanging") != std::string::npos || engine->WaitFor("hanging")) << engine->Seen();
+    }
+    // Interrupts an engine that is already stopping, as somebody does who waits in vain. It passes over signals that come at once.
+    static int EndImpatiently(Program* engine)
+    {
+        usleep(600'000);
+        return engine->End(SIGINT);
+    }
+
     TempRoot m_root;
 };
 
@@ -113,29 +126,42 @@ TEST_F(StartupApp, IsStoppedWithTheEngineAlsoOnTheMainThread)
 
 TEST_F(StartupApp, CannotKeepTheEngineFromEnding)
 {
-    CopyUnit("stubborn.kq");
-    SetApplication("/c/stubborn.kq");
+    CopyUnit("hangs.kq");
+    SetApplication("/c/hangs.kq");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    AwaitHanging(&engine);
+    kill(engine.Id(), SIGTERM);
+    EXPECT_TRUE(engine.WaitFor("Stopping. ")) << engine.Seen();
+    EXPECT_GT(EndImpatiently(&engine), 128) << engine.Seen();
+}
+
+// A script that is interrupted, or a command such as "timeout", signals the engine when the engine itself has been signalled, too.
+TEST_F(StartupApp, IsStoppedInOrderWhenAScriptPassesTheSignalOn)
+{
+    CopyUnit("endless.kq");
+    SetApplication("/c/endless.kq");
     Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
     EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
-    kill(engine.Id(), SIGTERM);
-    EXPECT_GT(engine.End(SIGINT), 128) << engine.Seen();  // the second signal ends the process
+    for (const int signal : {SIGSTOP, SIGINT, SIGTERM, SIGCONT})  // so that they come together however busy the machine is
+        kill(engine.Id(), signal);
+    EXPECT_EQ(engine.End(), 0) << engine.Seen();
 }
 
 // Programs switch their machines off when they are stopped. One that never checks whether it was stopped mustn't keep the others from that.
 TEST_F(StartupApp, TheEndOfTheEngineReachesAllPrograms)
 {
-    CopyUnit("stubborn.kq");
+    CopyUnit("hangs.kq");
     for (const char* const name : {"first.kq", "last.kq"})
         std::filesystem::copy_file(std::string(UNIT_FILES) + "/endless.kq", Disk() / name);
-    PutPrefs("[jqrt]\ndebugging=True\nRTTarget.StartupKQs=/c/first.kq;/c/stubborn.kq;/c/last.kq\n");
+    PutPrefs("[jqrt]\ndebugging=True\nRTTarget.StartupKQs=/c/first.kq;/c/hangs.kq;/c/last.kq\n");
     Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
-    EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
+    AwaitHanging(&engine);
     kill(engine.Id(), SIGTERM);
     const auto hasEnded = [&](const char* name) { return engine.Seen().find(name + std::string(" has ended")) != std::string::npos; };
     while (!(hasEnded("first.kq") && hasEnded("last.kq")) && engine.WaitFor(" has ended")) {
     }
     EXPECT_TRUE(hasEnded("first.kq") && hasEnded("last.kq")) << engine.Seen();
-    EXPECT_GT(engine.End(SIGINT), 128) << engine.Seen();
+    EXPECT_GT(EndImpatiently(&engine), 128) << engine.Seen();
 }
 
 TEST_F(StartupApp, OtherUnitsStartWithoutOne)

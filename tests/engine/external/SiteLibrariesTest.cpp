@@ -16,6 +16,7 @@
 #include "types/catalogue/BuiltInTDs.h"
 #include <cfenv>
 #include <cmath>
+#include <cstring>
 #include <fstream>
 
 namespace {
@@ -169,6 +170,27 @@ TEST_F(SiteLibraries, WriteOnlyWhereTheyMay)
     RemoveUnit(unit);
 }
 
+// Another thread goes on with a clump only where the clump's time is over, at most once in some 50 ms.
+TEST_F(SiteLibraries, TellProgramsTheirOwnLastError)
+{
+    Install("errors.out", "c/fq-rt/system");
+    constexpr int32_t kPrograms = 4, kErrorsOfEach = 200;
+    std::vector<Gexon*> programs;
+    for (int32_t i = 0; i < kPrograms; i++) {
+        programs.push_back(Load("blames.kq", "blames" + std::to_string(i) + ".kq"));
+        Set(programs.back(), 0, i * 1000);
+    }
+    for (Gexon* const program : programs)
+        ASSERT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
+    int32_t others = 0;
+    for (Gexon* const program : programs) {
+        RunUntil([=] { return !IsActive(program); });
+        others += Get(program, 1);
+        RemoveUnit(program);
+    }
+    EXPECT_LT(others, kPrograms * kErrorsOfEach / 4);
+}
+
 TEST_F(SiteLibraries, ProgramsCalculateAsBefore)
 {
     Call("RoundUp", 3);
@@ -301,8 +323,18 @@ TEST_P(BusyLibraries, DoNotBreakTheEnginesEnd)
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(With, BusyLibraries, testing::Values(std::pair("busy.out", "the library is busy"), std::pair("callsunits.out", "the library calls units")),
-                         [](const auto& info) { return info.index ? "Units" : "Memory"; });
+INSTANTIATE_TEST_SUITE_P(With, BusyLibraries, testing::Values(std::pair("busy.out", "the library is busy"), std::pair("callsunits.out", "the library calls units"),
+                                                              std::pair("sorts.out", "the library sorts")),
+                         [](const auto& info) { return std::string(info.param.first, std::strcspn(info.param.first, ".")); });
+
+// The process would wait for the library's thread when it destroys what that waits for.
+TEST_F(StartupLibrary, WhoseThreadWaitsForEverKeepsNoEngineFromEnding)
+{
+    Install("idles.out");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("the library waits")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGINT), 0) << engine.Seen();
+}
 
 TEST_F(StartupLibrary, MayWaitForItsThreadThatCallsUnits)
 {
@@ -334,6 +366,27 @@ INSTANTIATE_TEST_SUITE_P(In, StuckLibraries, testing::Values(std::pair("start", 
                                                              std::pair("take", "stuck_take in stuck.out has kept the engine waiting")),
                          [](const auto& info) { return info.param.first; });
 
+TEST_F(StartupLibrary, ThatHandlesSignalsItselfKeepsNoEngineFromEnding)
+{
+    Install("signals.out");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
+    siginfo_t ended{};
+    for (LongWait wait; !ended.si_pid && wait.GoesOn(); usleep(100'000)) {  // the library gets the first ones
+        kill(engine.Id(), SIGHUP);
+        waitid(P_PID, id_t(engine.Id()), &ended, WEXITED | WNOHANG | WNOWAIT);
+    }
+    EXPECT_EQ(engine.End(SIGKILL), 0) << engine.Seen();
+}
+
+TEST_F(StartupLibrary, StartsCommandsThatEndWhenTheirOutputIsNotRead)
+{
+    Install("commands.out");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("The command has ended by SIGPIPE")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGINT), 0);
+}
+
 TEST_F(StartupLibrary, IsNamedWhenItEndsTheEngine)
 {
     Install("falls.out");
@@ -343,6 +396,25 @@ TEST_F(StartupLibrary, IsNamedWhenItEndsTheEngine)
     EXPECT_TRUE(engine.WaitFor("Welcome")) << engine.Seen();
     (void)std::ofstream(sign);
     EXPECT_TRUE(engine.WaitFor("The engine crashed in the library falls.out")) << engine.Seen();
+    EXPECT_EQ(engine.End(), -1);
+}
+
+TEST_F(StartupLibrary, IsNamedWhenItCallsExit)
+{
+    Install("exits.out");
+    std::filesystem::copy_file(UNIT_FILES "/resigns.kq", m_root.HostPath() / "c/resigns.kq");
+    PutPrefs("[jqrt]\ndebugging=True\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/resigns.kq\n");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("The engine crashed in the library exits.out, called by resigns.kq")) << engine.Seen();
+    EXPECT_EQ(engine.End(), -1);
+}
+
+TEST_F(StartupLibrary, IsNamedWhenItCallsExitWhileItIsLoaded)
+{
+    Install("exits.out");
+    setenv("EXITS_AT_ONCE", "1", 1);
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("The engine crashed in the library exits.out")) << engine.Seen();
     EXPECT_EQ(engine.End(), -1);
 }
 

@@ -19,6 +19,7 @@
 #include "panels/serving/OpenPanel.h"
 #include "panels/units/UnitImages.h"
 #include "panels/viewers/FPObserver.h"
+#include "platform/Clock.h"
 #include "server/AsyncRef.h"
 #include "server/members/Members.h"
 #include "server/objects/JQObjRef.h"
@@ -1048,6 +1049,7 @@ TEST_F(PanelClientsOfTheEngine, LeaveItToTheHostToInsertUnits)
 
 TEST_F(PanelClientsOfTheEngine, AreListedForPrograms)
 {
+    AdvanceClock(5000);  // until then, all times could be 0
     Load("counts.kq");
     PanelClient& first = Connect();
     PanelClient& second = Connect();

@@ -9,9 +9,12 @@
 #include "exec/calls/ResetList.h"
 #include "exec/outside/KQEntryPoint.h"
 #include "exec/systems/EContext.h"
+#include "exec/systems/ESystem.h"
 #include "objects/IsARefnum.h"
 #include "server/AppServerExec.h"
 #include "server/calls/CallKQ.h"
+#include "server/cinterface/Calls.h"
+#include "server/cinterface/References.h"
 #include "server/members/Members.h"
 #include "server/methods/OpenKQFromBuffer.h"
 #include "server/objects/JQObjRef.h"
@@ -290,6 +293,34 @@ TEST_F(ReferencesRun, ExternalCodeCallsUnitsFromAnyThread)
         thread.join();
     EXPECT_EQ(wrong, 0) << Lines();
     RunUntil([] { return gKQRefJar.Size() == 0 && !Find("/c/sum.kq"); });
+}
+
+// The next call begins while the main thread still handles the error of the former one.
+TEST_F(ReferencesRun, ExternalCodeHearsOfEachErrorOfItsCalls)
+{
+    Place("declines.kq");
+    std::atomic<int32_t> wrong = 0, calls = 0;
+    std::atomic<bool> hasEnded = false;
+    std::thread caller([&] {
+        uint32_t unit = 0;
+        KQParam* values = nullptr;
+        TypeDesc pane = nullptr;
+        char text[256] = "";
+        const bool isOpen = OpenKQRefTypeDesc(0, "/c/declines.kq", nullptr, kKQRefPlain, &unit, &values, &pane, text) == kNoErr;
+        for (; isOpen && calls < 1000; calls++) {
+            const int32_t code = calls % 5 < 2 ? 7 : 0;  // behind each error comes another one, or a sound call
+            *static_cast<int32_t*>(values[0].value) = code;
+            values[0].size = values[1].size = 0;
+            wrong += (JQCallEx(unit, kCallPlain, nullptr, text) != kNoErr) != (code != 0);
+        }
+        (void)CloseKQRef(&unit);
+        ReleaseEntryPointEC(1);
+        hasEnded = true;
+    });
+    RunUntil([&] { return hasEnded.load(); });
+    caller.join();
+    EXPECT_EQ(calls, 1000);
+    EXPECT_EQ(wrong, 0);
 }
 
 // The main thread waits for the unit, while the unit needs the main thread to open another one.

@@ -204,4 +204,12 @@ TEST_F(EventsTest, USBInstrumentsGetAndSendBytes)
         EXPECT_EQ(text(), "");
     }
     EXPECT_EQ(VisaGetUSBIntData(number, nullptr), 0);
+
+    EXPECT_EQ(VisaGetUSBIntData(number, data.Slot()), 0);
+    const OtherCalls calls;
+    gVisaLib.viGetAttribute = [](uint32_t object, uint32_t attribute, void* value) {
+        return attribute == kVisaUSBInterruptData ? kVisaIOError : OtherCalls::standIn.viGetAttribute(object, attribute, value);
+    };
+    EXPECT_EQ(VisaGetUSBIntData(number, data.Slot()), kVisaIOError);
+    EXPECT_EQ(text(), "");
 }

@@ -218,7 +218,6 @@ TEST_F(Archive, LeavesWhatWasThereWhenACopyFails)
     }, ENOSPC);
 }
 
-// A unit that is too large for memory is extracted into one of two temporary files. A third such unit can't be opened until one is closed.
 // Two large files are opened from the disk, others and those for which the disk has no room from memory.
 TEST_F(Archive, OpensLargeFiles)
 {

@@ -342,6 +342,17 @@ TEST_F(SilentReaders, StayWhileTheyReadALongMessage)
     EXPECT_TRUE(HeldFPConnection(number));
 }
 
+// As when a notebook goes to sleep while a large picture is on its way.
+TEST_F(SilentReaders, EndInTimeThoughALongMessageWaitsForThem)
+{
+    constexpr int32_t kPingMs = 20'000, kPings = 12;
+    gFP.stallLimit = 10'000;
+    (void)ConnectAndReadNothing();
+    for (int32_t pings = 0; pings < kPings && !AllFPConnections().empty(); pings++)
+        PassTime(kPingMs);
+    EXPECT_TRUE(AllFPConnections().empty());
+}
+
 // Values that the system has already taken can't be replaced by later ones.
 TEST_F(SilentReaders, LeaveMostMessagesWithTheEngine)
 {

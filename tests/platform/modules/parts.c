@@ -1,0 +1,5 @@
+/* Has a clean-up function, as libraries do that take back what they have asked of another one. A test links it to beats.out. */
+static int* ends;
+void CountEndIn(int* endsToCount) { ends = endsToCount; }
+__attribute__((destructor)) static void End(void) { ++*ends; }
+int nameOfBeats __asm__("beats.out");
