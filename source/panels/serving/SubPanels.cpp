@@ -76,8 +76,11 @@ bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, uint32_t panelWord)
     FPServerConnection* const connection = space ? CheckCallersForRemoteController(space->Header()).connection : nullptr;
     if (!connection)
         return false;
-    if (connection->IsAsleep())
+    if (connection->IsAsleep()) {
+        if (connection->units.ServerRefnumOfKQ(unit))
+            return false;
         waiting = nullptr;
+    }
     RemoteFPObserver* const observer = FindRemoteFPObserver(unit, connection);
     if (!observer)
         return ShowForCall(*connection, unit, waiting, panelWord);

@@ -945,29 +945,23 @@ TEST_F(SleepingPanelClients, KeepNoCallsWaiting)
     }
 }
 
-// The panel may be one that lets the program go on, and the call may begin while the client sleeps.
+// The panel may be one that lets the program go on, though the call has begun while the client slept.
 TEST_F(SleepingPanelClients, SeeThePanelsOfCallsThatLastUntilTheyWake)
 {
+    Place("doubles.kq");
     Place("stands.kq");
     Gexon* const unit = Load("confirms.kq");
     PanelClient& client = Connect();
-    const uint32_t ref = Show(client, "confirms.kq");
-    for (const bool isCalledTwice : {false, true}) {
-        Set(unit, 0, isCalledTwice);
-        TakeControlAndRun(client, ref);
-        RunUntil([] { return AllFPConnections()[0]->IsAsleep(); });
-        if (isCalledTwice)
-            (void)HearUntil(client, kFPKQClosed);
-        const FPHeader called = HearUntil(client, kFPOpenSubKQ).header;
-        client.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
-        client.SayOf(called.serverRef, kFPRequestControl);
-        (void)HearUntil(client, kFPControlGranted);
-        client.SayOf(called.serverRef, kFPSetControlValues, std::string(1, '\1'), {0, 1});
-        const FPHeader closes = HearUntil(client, kFPCloseSubKQ).header;
-        EXPECT_EQ(closes.serverRef, called.serverRef);
-        client.Say(kFPSubKQDone, "", {closes.args[0]});
-        RunUntil([=] { return !IsActive(unit); });
-    }
+    TakeControlAndRun(client, Show(client, "confirms.kq"));
+    RunUntil([] { return AllFPConnections()[0]->IsAsleep(); });
+    const uint32_t over = HearUntil(client, kFPKQClosed).header.serverRef;
+    const FPHeader called = HearUntil(client, kFPOpenSubKQ).header;
+    EXPECT_NE(called.serverRef, over);
+    client.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
+    client.SayOf(called.serverRef, kFPRequestControl);
+    (void)HearUntil(client, kFPControlGranted);
+    (void)ContextResetKQ(unit->m_execution.DataBlock(), 1);
+    RunUntil([=] { return !IsActive(unit); });
 }
 
 TEST_F(SleepingPanelClients, KeepNobodyWaitingWhoAsksForObjects)
