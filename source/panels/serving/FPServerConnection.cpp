@@ -203,16 +203,14 @@ void FPServerConnection::Establish(const std::string& clientNameOrNone)
         (void)OccurWaitStart(&m_inactivityTimer, int32_t(gFP.pingInterval));
 }
 
-static uint32_t MsToCheckWhileAwaited() { return std::min(gFP.pingInterval, 2500u); }
-
 void FPServerConnection::CheckInactivity()
 {
-    constexpr uint32_t kToReadSecs = 10;
+    constexpr uint32_t kToReadSecs = 10, kAwaitedMs = 2500;
     // The client can answer a ping or a question only when it has read what is sent ahead of that. If it reads no more, its PC may be asleep.
     if (IsWriting() && UptimeInSecs() - LastProgress() <= (m_isAwaited ? kToReadSecs : 2 * gFP.pingInterval / 1000))
         m_silentMs = 0;
     m_isAwaited = !m_isAsleep && !(questions.IsEmpty() && attributeCalls.IsEmpty());
-    const uint32_t next = m_isAwaited ? MsToCheckWhileAwaited() : gFP.pingInterval;
+    const uint32_t next = m_isAwaited ? std::min(kAwaitedMs, gFP.pingInterval) : gFP.pingInterval;
     // The clock would also count the time for which the engine itself was paused, and couldn't read what the client said.
     const uint64_t silence = m_silentMs;
     m_silentMs += next;
@@ -230,10 +228,10 @@ void FPServerConnection::CheckInactivity()
 
 void FPServerConnection::AwaitAnswer()
 {
-    if (m_isAwaited || OccurWaitStart(&m_inactivityTimer, int32_t(MsToCheckWhileAwaited())))
+    if (std::exchange(m_isAwaited, true))
         return;
-    m_isAwaited = true;
-    m_silentMs = MsToCheckWhileAwaited();
+    m_silentMs = 0;
+    (void)OccurWaitStart(&m_inactivityTimer, 0);  // from then on it checks more often
 }
 
 void FPServerConnection::GoOnWithoutAnswers()

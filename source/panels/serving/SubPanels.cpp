@@ -1,7 +1,6 @@
 #include "panels/serving/SubPanels.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
-#include "panels/connection/FPConnWriteQueElm.h"
 #include "panels/messages/UnitMessages.h"
 #include "panels/serving/OpenPanel.h"
 #include "panels/viewers/PanelControl.h"
@@ -124,21 +123,11 @@ static bool CloseAt(const PanelViewer& viewer, Gexon* unit, OrNull<const QElemen
 static void CloseUnconfirmed(const Gexon* unit)
 {
     for (const FPServerConnectionPtr& connection : AllFPConnections()) {
-        uint32_t ref = 0;
-        const auto isShownSoon = [&](const ServedUnit& each) {
-            ref = each.ref;
-            return each.isForCall && each.unit == unit && !FindRemoteFPObserver(unit, connection.get());
-        };
-        if (connection->Debugs() || !connection->units.Any(isShownSoon))
+        const ServedUnit* const served = connection->units.Find(connection->units.ServerRefnumOfKQ(unit));
+        if (!served || !served->isForCall || connection->Debugs() || FindRemoteFPObserver(unit, connection.get()))
             continue;
-        bool wasSent = true;
-        connection->Queue().RemoveIf([&](const ConnWriteQueElm& waiting) {
-            const FPMsgInfo& message = static_cast<const FPConnWriteQueElm&>(waiting).Message();
-            wasSent = wasSent && (message.serverRef != ref || message.opCode != kFPOpenSubKQ);
-            return message.serverRef == ref;
-        });
-        if (wasSent)
-            (void)connection->SendPacket(FPMsgInfo(kFPKQClosed, ref));
+        const uint32_t ref = served->ref;
+        (void)connection->SendPacket(FPMsgInfo(kFPKQClosed, ref));
         (void)connection->CloseKQForConnection(ref);
     }
 }
