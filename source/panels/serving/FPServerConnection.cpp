@@ -209,13 +209,14 @@ void FPServerConnection::CheckInactivity()
     // The client can answer a ping or a question only when it has read what is sent ahead of that. If it reads no more, its PC may be asleep.
     if (IsWriting() && UptimeInSecs() - LastProgress() <= (m_isAwaited ? kToReadSecs : 2 * gFP.pingInterval / 1000))
         m_silentMs = 0;
+    const bool wasAwaited = m_isAwaited;
     m_isAwaited = !m_isAsleep && !(questions.IsEmpty() && attributeCalls.IsEmpty());
     const uint32_t next = m_isAwaited ? std::min(kAwaitedMs, gFP.pingInterval) : gFP.pingInterval;
     // The clock would also count the time for which the engine itself was paused, and couldn't read what the client said.
     const uint64_t silence = m_silentMs;
     m_silentMs += next;
     (void)OccurWaitStart(&m_inactivityTimer, int32_t(next));
-    if (m_isAwaited && silence >= 2 * next)
+    if (wasAwaited && m_isAwaited && silence >= 2 * next)
         GoOnWithoutAnswers();
     if (IsStalled())
         End(kNetTimeoutErr);

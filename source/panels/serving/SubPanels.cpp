@@ -76,7 +76,7 @@ bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, uint32_t panelWord)
     if (!connection)
         return false;
     if (connection->IsAsleep()) {
-        if (connection->units.ServerRefnumOfKQ(unit))
+        if (connection->units.ServerRefnumOfKQ(unit) && !FindRemoteFPObserver(unit, connection))
             return false;
         waiting = nullptr;
     }
