@@ -19,6 +19,7 @@
 #include "panels/serving/OpenPanel.h"
 #include "panels/units/UnitImages.h"
 #include "panels/viewers/FPObserver.h"
+#include "panels/viewers/RemoteFPObserver.h"
 #include "platform/Clock.h"
 #include "server/AsyncRef.h"
 #include "server/members/Members.h"
@@ -962,6 +963,23 @@ TEST_F(SleepingPanelClients, SeeThePanelsOfCallsThatLastUntilTheyWake)
     (void)HearUntil(client, kFPControlGranted);
     (void)ContextResetKQ(unit->m_execution.DataBlock(), 1);
     RunUntil([=] { return !IsActive(unit); });
+}
+
+// The client has opened this panel itself. It has to be able to operate it when it wakes, since the program waits for that.
+TEST_F(SleepingPanelClients, GetControlOfThePanelsThatACallShows)
+{
+    Place("doubles.kq");
+    Gexon* const called = Load("stands.kq");
+    called->SetPurgeability(false);
+    Gexon* const unit = Load("confirms.kq");
+    PanelClient& client = Connect();
+    (void)Show(client, "stands.kq");
+    TakeControlAndRun(client, Show(client, "confirms.kq"));
+    const RemoteFPObserver* const observer = FindRemoteFPObserver(called, AllFPConnections()[0].get());
+    RunUntil([=] { return observer->HasControl(); });
+    (void)ContextResetKQ(unit->m_execution.DataBlock(), 1);
+    RunUntil([=] { return !IsActive(unit); });
+    called->SetPurgeability(true);
 }
 
 TEST_F(SleepingPanelClients, KeepNobodyWaitingWhoAsksForObjects)
