@@ -95,11 +95,7 @@ static char* WriteCharacter(char byte, char* to)
     (void)MultiByteToWideChar(0, 0, &byte, 1, &wide, 1);  // takes any byte
     if (wide < 0xA0)
         wide = 0xFFFD;  // the code page has no such character, and the journal would hide the line
-    if (wide >= 0x800)
-        *to++ = char(0xE0 | wide >> 12);
-    *to++ = char(wide >= 0x800 ? 0x80 | (wide >> 6 & 0x3F) : 0xC0 | wide >> 6);
-    *to++ = char(0x80 | (wide & 0x3F));
-    return to;
+    return PutUtf8(wide, to);
 }
 
 constexpr size_t kLongest = 3;  // bytes of a converted character

@@ -88,11 +88,8 @@ static std::string InUtf8(const std::string& name)
             continue;
         }
         MultiByteToWideChar(0, 0, &byte, 1, &character, 1);
-        if (character < 0x800)
-            text += char(0xC0 | character >> 6);
-        else
-            text.append({char(0xE0 | character >> 12), char(0x80 | (character >> 6 & 0x3F))});
-        text += char(0x80 | (character & 0x3F));
+        char bytes[3];
+        text.append(bytes, PutUtf8(character, bytes));
     }
     return text;
 }

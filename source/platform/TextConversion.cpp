@@ -60,3 +60,12 @@ int32_t WideCharToMultiByte(uint32_t reserved, uint32_t, const char16_t* wide, i
         *usedDefault = lacking;
     return count;
 }
+
+char* PutUtf8(char16_t character, char* to)
+{
+    if (character >= 0x800)
+        *to++ = char(0xE0 | character >> 12);
+    *to++ = char(character >= 0x800 ? 0x80 | (character >> 6 & 0x3F) : 0xC0 | character >> 6);
+    *to++ = char(0x80 | (character & 0x3F));
+    return to;
+}

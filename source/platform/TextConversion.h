@@ -1,4 +1,4 @@
-// Converts text between the target's code page (Windows-1252) and 16-bit characters. Programs can find both
+// Converts text between the target's code page (Windows-1252) and 16-bit characters. Programs can find the first two
 // functions with symFindByName, as optional routines of a target.
 #pragma once
 #include "platform/OrNull.h"
@@ -12,3 +12,6 @@ extern "C" int32_t MultiByteToWideChar(uint32_t reserved, uint32_t unused, const
 // Characters that the code page lacks become *defaultChar, or "?" if that is null.
 extern "C" int32_t WideCharToMultiByte(uint32_t reserved, uint32_t unused, const char16_t* wide, int32_t lengthOrAll,
                                        char* text, int32_t capacity, OrNull<const char*> defaultChar, OrNull<int32_t*> usedDefault);
+
+// Writes a character from 0x80 on in UTF-8, and returns the place behind it. Needs room for 3 bytes.
+char* PutUtf8(char16_t character, char* to);
