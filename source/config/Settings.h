@@ -14,6 +14,14 @@
 class ConfigManager;
 
 class SettingId {
+    template <class Matches> static consteval size_t Find(Matches matchesEntry)
+    {
+        for (size_t i = 0; i < std::size(kSettings); i++)
+            if (!kSettings[i].type && matchesEntry(kSettings[i]))
+                return i;
+        throw "there is no such setting";
+    }
+
 public:
     consteval SettingId(const char* name) : m_index(Find([&](const SettingEntry& entry) { return entry.name == name; })) {}
     consteval SettingId(SettingNumber number) : m_index(Find([&](const SettingEntry& entry) { return entry.number == number; })) {}
@@ -22,13 +30,6 @@ public:
 
 private:
     SettingId() = default;
-    template <class Matches> static consteval size_t Find(Matches matchesEntry)
-    {
-        for (size_t i = 0; i < std::size(kSettings); i++)
-            if (!kSettings[i].type && matchesEntry(kSettings[i]))
-                return i;
-        throw "there is no such setting";
-    }
 
     size_t m_index;
 };
