@@ -2,15 +2,13 @@
    compiler calls these functions by fixed names. The tool compile-code adds this file to code that needs it. */
 #pragma once
 
-/* Divides by the first 12 to 16 bits of the divisor, rounded up, in digits of 16 bits, for which the processor has an
+/* Divides by the first 16 bits of the divisor, rounded up, in digits of 16 bits, for which the processor has an
    instruction. If the divisor has more bits, the quotient can be too small, and the rest is divided again. */
 static unsigned long long DivideWide(unsigned long long dividend, unsigned long long divisor, unsigned long long* rest)
 {
     unsigned long long quotient = 0;
-    int shift = 0;
-    while (divisor >> shift > 0xFFFE)
-        shift += 4;
-    const unsigned top = (divisor >> shift) + (shift > 0);
+    const int shift = divisor > 0xFFFF ? 48 - __builtin_clzll(divisor) : 0;
+    const unsigned top = ((divisor - 1) >> shift) + 1;
     while (dividend >= divisor) {
         const unsigned long long upper = dividend >> shift;
         const unsigned high = upper >> 32, middle = high % top << 16 | (unsigned)upper >> 16, low = middle % top << 16 | (upper & 0xFFFF);

@@ -287,11 +287,14 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(int at) { memmove((*lines)->items + at + 1, (*lines)->items + at, 4 * sizeof text); }\n", ":2: error: lines[] and lines[] would share their texts"},
         {"#include \"mine.h\"\nvoid f(int at)\n{\n    struct LStr** const first = (*lines)->items[0];\n    (*lines)->items[0] = (*lines)->items[at];\n    (*lines)->items[at] = first;\n"
          "    memmove((*lines)->items + at + 1, (*lines)->items + at, sizeof text);\n    (*lines)->items[at] = 0;\n    memmove(&(*levels)->items[at], &(*levels)->items[at + 1], sizeof height);\n}\n", nullptr, true},
+        {"#include \"mine.h\"\nvoid f(int at)\n{\n    struct LStr** const added = (*lines)->items[at];\n    for (;; at--) {\n        if (!at || number) {\n            (*lines)->items[at] = added;\n"
+         "            return;\n        }\n        (*lines)->items[at] = (*lines)->items[at - 1];\n    }\n}\n", nullptr, true},
         {"#include \"mine.h\"\nstatic ResumePoint Next(struct QElement* element) { return RunIsDone(); }\nResumePoint Main(struct QElement* element) { return WaitFor(0, 100 + number, Next(element)); }\n",
          ":3: error: this function would run at once"},
         {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nstatic ResumePoint Next(struct QElement* element) { return RunIsDone(); }\nResumePoint Main(struct QElement* clump) { return Enqueue(queue, &text, 5, 0, Next(clump), Next); }\n",
          ":4: error: this function would run at once"},
         {"#include \"mine.h\"\nstatic ResumePoint Next(struct QElement* element) { return RunIsDone(); }\nstatic int Pause(struct QElement* element) { return 100; }\n"
+         "static void ReadSensorFrom(int bus, int sensor) { number = bus + sensor; }\nvoid f(struct QElement* element) { ReadSensorFrom(1, Pause(element)); }\n"
          "ResumePoint Main(struct QElement* element) { return number ? WaitFor(0, Pause(element), Next) : Next(element); }\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    Print(\"%d %s\", 5, (*text)->str);\n}\n", ":4: Print needs %H and the String itself"},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%3c\", 'a'); }\n", ":2: Print doesn't know %3c"},
