@@ -591,7 +591,8 @@ MgErr UDPReadCover(UDPReadRecord* record, uint32_t conn, int32_t size, int32_t t
     MgErr err = size < 0 || size > INT32_MAX - 4 ? kArgErr : SetLength(record->text, size);
     if (!err) {
         record->err = kInProgressErr;
-        err = NCReadFrom(conn, (**record->text)->str, &count, timeoutMs, HasReceived, uint32_t(record), &from, StoppableAt(conn, record->clump));
+        const int32_t limit = record->clump ? timeoutMs : 0;  // without a clump, nothing could wait
+        err = NCReadFrom(conn, (**record->text)->str, &count, limit, HasReceived, uint32_t(record), &from, StoppableAt(conn, record->clump));
     }
     if (err == kInProgressErr)
         return err;

@@ -225,6 +225,7 @@ TEST_F(PrimitivesTest, ProgramsSendDatagrams)
     EXPECT_EQ(text.Get(), "");
     EXPECT_EQ(ip, 0u);
     EXPECT_EQ(UDPReadCover(&read, b, -1, 0), kArgErr);
+    EXPECT_EQ(UDPReadCover(&read, b, 100, -1), kNetTimeoutErr) << "no clump could wait";
     const Text noName;
     EXPECT_EQ(UDPWriteCoverWithLookup(&write, 0, hello.handle, a, 0x7F000001, noName.handle), kArgErr);
 }
