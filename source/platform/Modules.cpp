@@ -5,11 +5,13 @@
 #include "platform/WordLocks.h"
 #include <algorithm>
 #include <cerrno>
+#include <csignal>
 #include <cstring>
 #include <dlfcn.h>
 #include <functional>
 #include <iterator>
 #include <link.h>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -27,7 +29,8 @@ struct Module {
     size_t digest;  // of the module's file
     int loads;  // 0 if it is no longer in use, but stays in memory
     std::vector<Module*> needed;  // modules to which it is linked, and which it keeps loaded
-    bool staysInMemory = false;
+    bool hasLastingCalls = false;  // its threads or timers may go on when no program uses it
+    bool cleansUp = false;         // has a clean-up function
     uintptr_t begin = 0, size = 0;  // place in memory; unknown for the engine
 
     bool Holds(const void* address) const { return uintptr_t(address) - begin < size; }
@@ -66,7 +69,27 @@ int32_t moduleIdListGet(MODULE_ID* modules, int32_t capacity)
     return count;
 }
 
-bool DoesAnyModuleStay() { return std::ranges::any_of(Modules(), &Module::staysInMemory); }
+static bool HandlesSignals(const Module* module)
+{
+    for (int signal = 1; signal < NSIG; signal++)
+        if (struct sigaction present {}; sigaction(signal, nullptr, &present) == 0 && module->Holds(reinterpret_cast<void*>(present.sa_handler)))
+            return true;
+    return false;
+}
+
+// Returns the libraries whose code may be called although no program uses them. If one is linked to another, that
+// one's threads may call both, unless a clean-up function ends that.
+static std::vector<const Module*> ModulesThatMayBeCalled()
+{
+    std::vector<const Module*> found;
+    const auto isFound = [&](const Module* module) { return std::ranges::count(found, module); };
+    for (const Module* const module : Modules())  // each comes behind those to which it is linked
+        if (module->hasLastingCalls || HandlesSignals(module) || (!module->cleansUp && std::ranges::any_of(module->needed, isFound)))
+            found.push_back(module);
+    return found;
+}
+
+bool DoesAnyModuleStay() { return !ModulesThatMayBeCalled().empty(); }
 
 static bool IsLoaded(MODULE_ID module) { return std::count(Modules().begin(), Modules().end(), module); }
 
@@ -157,16 +180,6 @@ int32_t symFindByName(SymbolTable*, const char* name, char** value, OrNull<uint8
         dladdr1(address, &found, reinterpret_cast<void**>(const_cast<ElfW(Sym)**>(&symbol)), RTLD_DL_SYMENT);
         *type = symbol && ELF32_ST_TYPE(symbol->st_info) == STT_OBJECT ? kSymbolData : kSymbolText;
     }
-    return 0;
-}
-
-int32_t moduleSymbolFind(MODULE_ID module, const char* name, char** value)
-{
-    std::lock_guard lock(gModulesLock);
-    void* address = IsLoaded(module) ? dlsym(module->handle, name) : nullptr;
-    if (!address)
-        return Fail(0x8000 + ENOENT);
-    *value = static_cast<char*>(address);
     return 0;
 }
 
@@ -376,19 +389,14 @@ template <class Action> static void ForEachNeeded(std::string& library, Action a
     });
 }
 
-// Removes the name from the libraries that the host's loader looks for. Returns false if it wasn't among
-// them.
-static bool ForgetNeeded(std::string& library, const std::string& name)
+// Removes the name from the libraries that the host's loader looks for.
+static void ForgetNeeded(std::string& library, const std::string& name)
 {
     constexpr int32_t kUnknownTag = DT_LOOS;
-    bool wasNeeded = false;
     ForEachNeeded(library, [&](ElfW(Dyn)& entry, const std::string& needed) {
-        if (needed != name || NeedsVersionsOf(library, entry.d_un.d_val))
-            return;
-        entry.d_tag = kUnknownTag;
-        wasNeeded = true;
+        if (needed == name && !NeedsVersionsOf(library, entry.d_un.d_val))
+            entry.d_tag = kUnknownTag;
     });
-    return wasNeeded;
 }
 
 // -- Resolving symbols
@@ -404,6 +412,18 @@ static void* FindIn(const std::vector<Module*>& libraries, const char* name)
         if (void* const address = FindIn(library->needed, name))
             return address;
     return nullptr;
+}
+
+int32_t moduleSymbolFind(MODULE_ID module, const char* name, char** value)
+{
+    std::lock_guard lock(gModulesLock);
+    void* address = IsLoaded(module) ? FindIn({module}, name) : nullptr;
+    if (!address && IsLoaded(module))
+        address = dlsym(module->handle, name);  // in the engine, or in a library of the host
+    if (!address)
+        return Fail(0x8000 + ENOENT);
+    *value = static_cast<char*>(address);
+    return 0;
 }
 
 // Writes the addresses of imported symbols into the library's file. Otherwise the host's loader would search
@@ -523,12 +543,12 @@ public:
     const std::string& Surprises() const { return m_surprises; }
 
 private:
-    void* LoadWithNeeded(std::string& library, const std::string& name, std::vector<Module*>* needed, std::string* reason);
     void LoadNeeded(std::string& library, std::vector<Module*>* needed, std::string* reason);
+    MODULE_ID Take(const Module& wanted, std::string& library, std::string* reason);
     void NoteSurprises(std::string& library);
 
-    std::vector<std::string> m_underWay;  // paths of the libraries being loaded: two may need each other
-    std::vector<Module*> m_unneeded;      // loaded for libraries that then failed to load. Unloaded after the lock is released.
+    std::map<std::string, MODULE_ID> m_loaded;  // by path; null while it is being loaded: two may need each other
+    std::vector<Module*> m_unneeded;            // loaded for libraries that failed, or had them. Released after the lock is released.
     std::string m_surprises;
 };
 
@@ -554,11 +574,6 @@ static std::string After(const std::string& reason, std::string_view text)
 
 static constexpr char kMissedSymbol[] = "undefined symbol: ";
 
-static std::string LibraryMissedIn(const std::string& reason)
-{
-    return reason.find(": cannot open shared object file") == std::string::npos ? "" : After(reason, "");
-}
-
 // Suggests the library to which the author may have forgotten to link. Returns "" if no library has the
 // symbol.
 static std::string AdviceFor(const std::string& missedSymbol)
@@ -577,25 +592,30 @@ static std::string AdviceFor(const std::string& missedSymbol)
 
 static std::string FileNameOf(const std::string& path) { return path.substr(path.rfind('/') + 1); }
 
-// Returns the module that is loaded under that name, be it the name of its file or the one in the library
-// itself. Null if there is none.
-static void* FindLoaded(const std::string& name)
+// Returns the module that the host's loader takes for that name; null if there is none.
+static void* FindByHost(const std::string& name)
 {
-    const auto ofFile = std::ranges::find(Modules(), name, &Module::name);
-    if (ofFile != Modules().end())
-        return (*ofFile)->handle;
     void* const handle = dlopen(name.c_str(), RTLD_LAZY | RTLD_NOLOAD);
     if (handle)
         dlclose(handle);
     return handle;
 }
 
+// Returns the module that is loaded under that name, be it the name of its file or the one in the library
+// itself. Null if there is none.
+static void* FindLoaded(const std::string& name)
+{
+    const auto ofFile = std::ranges::find(Modules(), name, &Module::name);
+    return ofFile != Modules().end() ? (*ofFile)->handle : FindByHost(name);
+}
+
 // Loads the needed libraries that are in the site's folders. The host's loader finds the others.
 void Loader::LoadNeeded(std::string& library, std::vector<Module*>* needed, std::string* reason)
 {
     std::vector<std::string> names;
-    ForEachNeeded(library, [&](const ElfW(Dyn)&, const std::string& name) { names.push_back(FileNameOf(name)); });
-    for (const std::string& name : names) {
+    ForEachNeeded(library, [&](const ElfW(Dyn)&, const std::string& name) { names.push_back(name); });
+    for (const std::string& path : names) {
+        const std::string name = FileNameOf(path);
         void* const loaded = FindLoaded(name);
         const auto own = std::ranges::find(Modules(), loaded, &Module::handle);
         if (loaded && own == Modules().end())
@@ -610,28 +630,8 @@ void Loader::LoadNeeded(std::string& library, std::vector<Module*>* needed, std:
             *reason = "it needs " + name + ", which can't be loaded: " + *reason;
         if (!reason->empty())
             return;
-    }
-}
-
-void* Loader::LoadWithNeeded(std::string& library, const std::string& name, std::vector<Module*>* needed, std::string* reason)
-{
-    LoadNeeded(library, needed, reason);
-    if (!reason->empty())
-        return nullptr;
-    BindToNeeded(library, *needed);
-    KeepOwnVariables(library);
-    Modules().reserve(Modules().size() + 1);
-    for (;;) {
-        if (void* const handle = LoadCopy(library, name, reason)) {
-            reason->clear();
-            return handle;
-        }
-        const std::string missed = LibraryMissedIn(*reason);
-        const bool hasCome = std::ranges::any_of(*needed, [&](const Module* module) { return module->name == FileNameOf(missed); });
-        if (!hasCome || !ForgetNeeded(library, missed)) {  // the needed library was built without a name of its own
-            *reason += AdviceFor(After(*reason, kMissedSymbol));
-            return nullptr;
-        }
+        if (module && FindByHost(path) != module->handle)
+            ForgetNeeded(library, path);  // it was built without a name of its own, or a former version is loaded, too
     }
 }
 
@@ -663,41 +663,53 @@ static void NotePlace(Module* module, std::string& library)
     module->begin = map->l_addr;
 }
 
-// Returns whether the library's code may still be called after its last user has released it: by a thread of its
-// own, a timer or a signal, or when a thread ends for which it keeps a value. Libraries that wait for their threads
-// in clean-up code of their own have to be unloaded, because only that ends the threads.
-//
-// A library may also be called by the threads of one to which it is linked, unless a clean-up function ends that.
-static bool MayBeCalledAfterUse(std::string& library, const std::vector<Module*>& needed)
+// Notes whether the library's code may be called after its last user has released it: by a thread of its own, by a
+// timer, or when a thread ends for which it keeps a value. Libraries that wait for their threads in a clean-up
+// function have to be unloaded, because only that ends the threads. Most static objects don't wait for any.
+static void NoteLastingCalls(Module* module, std::string& library)
 {
-    constexpr std::string_view kLasting[] = {"pthread_create", "thrd_create", "signal", "__sysv_signal", "sigaction", "timer_create", "pthread_key_create", "tss_create"};
-    constexpr std::string_view kStartsThread = "_ZNSt6thread15_M_start_thread", kWaits[] = {"pthread_join", "thrd_join", "_ZNSt6thread4joinEv"};
-    bool lasts = false, waits = false, hasObjects = false, hasFunction = false;
+    constexpr std::string_view kLasting[] = {"timer_create", "pthread_key_create", "tss_create", "__cxa_thread_atexit"};
+    constexpr std::string_view kStarts[] = {"pthread_create", "thrd_create"}, kStartsObject = "_ZNSt6thread15_M_start_thread";
+    constexpr std::string_view kWaits[] = {"pthread_join", "thrd_join", "_ZNSt6thread4joinEv"};
+    bool lasts = false, starts = false, waits = false;
     ForEachSymbol(library, [&](const ElfW(Sym)& symbol, std::string_view name) {
         if (symbol.st_shndx != SHN_UNDEF)
             return;
-        lasts = lasts || std::ranges::count(kLasting, name) || name.starts_with(kStartsThread);
+        lasts = lasts || std::ranges::count(kLasting, name);
+        starts = starts || std::ranges::count(kStarts, name) || name.starts_with(kStartsObject);
         waits = waits || std::ranges::count(kWaits, name);
-        hasObjects = hasObjects || name == "__cxa_atexit";  // static ones to destroy, or functions given to atexit
     });
     ForEachSection(library, SHT_FINI_ARRAY, [&](const ElfW(Shdr)& section, size_t) {
-        hasFunction = hasFunction || section.sh_size > sizeof(void*);  // the compiler's own function is always there
+        module->cleansUp = section.sh_size > sizeof(void*);  // the compiler's own function is always there
     });
-    if (!lasts)
-        return !hasFunction && std::ranges::any_of(needed, &Module::staysInMemory);
-    return !(waits && (hasObjects || hasFunction));
+    module->hasLastingCalls = lasts || (starts && !(waits && module->cleansUp));
 }
 
-static void KeepInMemory(Module* module)
+// Returns the library that is in memory already if it comes from the same file and is linked to the very same
+// libraries. Otherwise loads the file beside it.
+MODULE_ID Loader::Take(const Module& wanted, std::string& library, std::string* reason)
 {
-    module->staysInMemory = true;
-    std::ranges::for_each(module->needed, KeepInMemory);
-}
-
-static void CountLoad(Module* module)
-{
-    if (!module->loads++)
-        std::ranges::for_each(module->needed, CountLoad);  // they were released with it
+    for (Module* const module : Modules())
+        if (module->name == wanted.name && module->folder == wanted.folder && module->digest == wanted.digest && module->needed == wanted.needed) {
+            module->loads++;
+            return module;
+        }
+    PreferOwnNames(library);
+    // Allocate first: if memory ran out after loading, the library could never be unloaded.
+    std::unique_ptr<Module> made(new Module(wanted));
+    Modules().reserve(Modules().size() + 1);
+    BindToNeeded(library, made->needed);
+    KeepOwnVariables(library);
+    made->handle = LoadCopy(library, made->name, reason);
+    if (!made->handle) {
+        *reason += AdviceFor(After(*reason, kMissedSymbol));
+        return nullptr;
+    }
+    NotePlace(made.get(), library);
+    NoteSurprises(library);
+    NoteLastingCalls(made.get(), library);
+    Modules().push_back(made.get());
+    return made.release();
 }
 
 MODULE_ID Loader::Load(const std::string& path, std::string* reason)
@@ -707,34 +719,24 @@ MODULE_ID Loader::Load(const std::string& path, std::string* reason)
     std::lock_guard lock(gModulesLock);
     std::string folder;
     std::string library = ReadLibrary(slash == std::string::npos ? FoldersFor(name) : std::vector{path.substr(0, slash)}, name, &folder);
-    const std::string place = folder + "/" + name;
-    if ((folder.empty() && library.empty()) || std::count(m_underWay.begin(), m_underWay.end(), place))
+    if (folder.empty() && library.empty())
         return nullptr;
-    const size_t digest = std::hash<std::string>{}(library);
-    for (Module* module : Modules())
-        if (module->name == name && module->folder == folder && module->digest == digest) {
-            CountLoad(module);
-            return module;
-        }
-    *reason = WhatIsWrongWith(library);
-    if (!reason->empty())
-        return nullptr;
-    PreferOwnNames(library);
-    // Allocate first: if memory ran out after loading, the library could never be unloaded.
-    std::unique_ptr<Module> made(new Module{name, folder, nullptr, digest, 1, {}});
-    m_underWay.push_back(place);
-    made->handle = LoadWithNeeded(library, name, &made->needed, reason);
-    m_underWay.pop_back();
-    if (!made->handle) {
-        m_unneeded.insert(m_unneeded.end(), made->needed.begin(), made->needed.end());
-        return nullptr;
+    const auto [place, isFirst] = m_loaded.try_emplace(folder + "/" + name);
+    MODULE_ID& module = place->second;
+    if (!isFirst) {
+        if (module)
+            module->loads++;
+        return module;
     }
-    NotePlace(made.get(), library);
-    NoteSurprises(library);
-    if (MayBeCalledAfterUse(library, made->needed))
-        KeepInMemory(made.get());
-    Modules().push_back(made.get());
-    return made.release();
+    *reason = WhatIsWrongWith(library);
+    Module wanted{name, folder, nullptr, std::hash<std::string>{}(library), 1, {}};
+    if (reason->empty())
+        LoadNeeded(library, &wanted.needed, reason);
+    if (reason->empty())
+        module = Take(wanted, library, reason);
+    if (!module || module->loads > 1)  // its first load has counted them
+        m_unneeded.insert(m_unneeded.end(), wanted.needed.begin(), wanted.needed.end());
+    return module;
 }
 
 static ModuleReport gModuleReport;
@@ -765,6 +767,8 @@ void SetModuleLeaving(OrNull<ModuleLeaving> leaving) { gLeaving = leaving; }
 int32_t VxFreeLibrary(MODULE_ID module, int32_t)
 {
     MODULE_INFO info;
+    std::vector<Module*> needed;
+    std::unique_ptr<Module> unloaded;
     {
         std::lock_guard lock(gModulesLock);
         if (!IsLoaded(module) || !module->loads || module == Modules().front())
@@ -772,19 +776,22 @@ int32_t VxFreeLibrary(MODULE_ID module, int32_t)
         if (--module->loads)
             return 0;
         (void)moduleInfoGet(module, &info);
-        if (!module->staysInMemory)
+        needed = module->needed;
+        const auto isLinked = [=](const Module* other) { return std::ranges::count(other->needed, module); };
+        if (!std::ranges::count(ModulesThatMayBeCalled(), module) && std::ranges::none_of(Modules(), isLinked)) {
             std::erase(Modules(), module);
+            unloaded.reset(module);
+        }
     }
     if (gLeaving)
         gLeaving(info);
-    const std::unique_ptr<Module> unloaded(module->staysInMemory ? nullptr : module);
     const OutsideCall scope;
     if (unloaded) {
         const Change end(module->name);
         dlclose(module->handle);
     }
-    for (Module* const needed : module->needed)
-        VxFreeLibrary(needed, 0);
+    for (Module* const library : needed)
+        VxFreeLibrary(library, 0);
     return 0;
 }
 

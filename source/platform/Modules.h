@@ -43,16 +43,17 @@ int32_t moduleSymbolFind(MODULE_ID module, const char* name, char** value);  // 
 // Symbols are resolved in this order: the module's own, those of the libraries that it is linked to, the engine's,
 // and those of any other loaded module, which is reported.
 //
-// Loading a module again only counts it, and the last VxFreeLibrary unloads it. If its file has changed, the new
-// version is loaded beside the old one. A module whose threads, timers or signal handlers may go on isn't unloaded:
-// it stays in memory, but is no longer found by its name, until it is loaded again.
+// Loading a module again only counts it, and the last VxFreeLibrary unloads it. If its file has changed, or that of a
+// library to which it is linked, the new version is loaded beside the old one. A module whose threads, timers or
+// signal handlers may go on isn't unloaded, nor are those to which it is linked: they stay in memory, but are no
+// longer found by their names, until they are loaded again.
 MODULE_ID VxLoadLibraryFromPath(const char* pathOrName, int32_t unused);
 // Receives the reason why an existing file can't be loaded. If isLoaded is set, the file was loaded, and the text
 // says what may be wrong with it.
 using ModuleReport = void (*)(const char* path, const char* text, bool isLoaded);
 void SetModuleReport(OrNull<ModuleReport> report);
 int32_t VxFreeLibrary(MODULE_ID module, int32_t unused);
-bool DoesAnyModuleStay();  // whether any module is loaded that VxFreeLibrary leaves in memory. Call on the last thread that loads modules
+bool DoesAnyModuleStay();  // whether VxFreeLibrary would leave any module in memory. Call on the last thread that loads modules
 using ModuleLeaving = void (*)(const MODULE_INFO& module);
 // Called before a module is unloaded, without a lock held, so that code can forget routines of that module.
 void SetModuleLeaving(OrNull<ModuleLeaving> leaving);

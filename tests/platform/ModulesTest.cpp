@@ -2,6 +2,7 @@
 #include "platform/FileSystem.h"
 #include "platform/Tasks.h"
 #include "support/Places.h"
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -329,6 +330,65 @@ TEST(Modules, StayInMemoryIfTheirThreadsMayGoOn)
     const MODULE_ID newer = VxLoadLibraryFromPath("beats.out", 8);
     EXPECT_EQ(FindIn<int(int)>(newer, "TestSum")(10), 12) << "the former version was taken";
     EXPECT_EQ(VxFreeLibrary(newer, 0), 0);
+}
+
+TEST(Modules, StayInMemoryIfOnlyTheirUserEndsTheirThreads)
+{
+    Install("works.out", "/c/libraries");
+    const MODULE_ID works = VxLoadLibraryFromPath("/c/libraries/works.out", 8);
+    ASSERT_NE(works, nullptr);
+    FindIn<int()>(works, "StartBeats")();
+    const auto count = FindIn<int()>(works, "Beats");
+    EXPECT_EQ(VxFreeLibrary(works, 0), 0);
+    for (const int before = count(); count() == before;)
+        taskDelay(1);
+    VxLoadLibraryFromPath("/c/libraries/works.out", 8);
+    FindIn<void()>(works, "StopBeats")();
+}
+
+TEST(Modules, AreTheSameAgainIfThreadsKeepTheirValues)
+{
+    Install("words.out", "/c/libraries");
+    for (int i = 1; i <= 3; i++) {
+        const MODULE_ID words = VxLoadLibraryFromPath("/c/libraries/words.out", 8);
+        ASSERT_NE(words, nullptr);
+        EXPECT_EQ(FindIn<int()>(words, "Count")(), i);
+        EXPECT_EQ(VxFreeLibrary(words, 0), 0);
+    }
+}
+
+TEST(Modules, StayInMemoryWhileTheyHandleSignals)
+{
+    Install("parts.out", "/c/libraries");
+    int ends = 0;
+    for (const bool isHandled : {true, false}) {
+        const MODULE_ID parts = VxLoadLibraryFromPath("/c/libraries/parts.out", 8);
+        ASSERT_NE(parts, nullptr);
+        FindIn<void(int*)>(parts, "CountEndIn")(&ends);
+        std::signal(SIGUSR1, isHandled ? FindIn<void(int)>(parts, "CountEndIn") : SIG_DFL);  // the test sends no signal
+        EXPECT_EQ(VxFreeLibrary(parts, 0), 0);
+        EXPECT_EQ(ends, isHandled ? 0 : 1);
+    }
+}
+
+// The program that uses the former version goes on with that.
+TEST(Modules, CallTheNewVersionsOfThoseThatTheyAreLinkedWith)
+{
+    for (const char* const module : {"first.out", "second.out", "renewed.out", "sums.out"})
+        Install(module, "/c/fq-rt/system");
+    AddNeeded("/c/fq-rt/system/sums.out", "second.out");
+    AddNeeded("/c/fq-rt/system/sums.out", "renewed.out");
+    const MODULE_ID former = VxLoadLibraryFromPath("sums.out", 8);
+    const std::string system = RootFolder() + "/c/fq-rt/system";
+    std::filesystem::rename(system + "/first.out", system + "/second.out");
+    const MODULE_ID present = VxLoadLibraryFromPath("sums.out", 8);
+    for (const auto& [sums, sum] : {std::pair(former, 12), std::pair(present, 11)}) {
+        ASSERT_NE(sums, nullptr);
+        EXPECT_EQ(FindIn<int(int)>(sums, "SumOfHelper")(10), sum);
+        EXPECT_EQ(FindIn<int(int)>(sums, "TestSum")(10), sum) << "a program may also call the helper itself";
+    }
+    for (const MODULE_ID module : {former, present})
+        EXPECT_EQ(VxFreeLibrary(module, 0), 0);
 }
 
 TEST(Modules, AreUnloadedIfThatEndsTheirThreads)
