@@ -1,17 +1,16 @@
 #include "core/JQGuid.h"
+#include "core/RandomGen.h"
 #include "core/SmallHelpers.h"
 #include <cstring>
-#include <random>
 
 // The text shows the bytes in the order in which they lie in memory, since the processor is big-endian.
 static constexpr char kForm[] = "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx";
 
 void MakeRandomGUID(JQGuidType* guid)
 {
-    std::random_device source;
     uint32_t words[4];
     for (uint32_t& word : words)
-        word = source();
+        word = SystemRandom();
     std::memcpy(guid, words, sizeof words);
 }
 

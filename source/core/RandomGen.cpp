@@ -18,10 +18,17 @@ static RandomGenState StateFromSeed(uint32_t seed)
     return {seed, second, second * 8191 & kSeedMask};
 }
 
+uint32_t SystemRandom()
+{
+    // By default it can wait for minutes after the machine's start. It remains open, as later there may be no file descriptor left.
+    static std::random_device source("/dev/urandom");
+    return source();
+}
+
 MgErr RandomGenInit()
 {
-    std::random_device source;  // not a clock, which may show the same time at each start of the machine
-    gRandomState = {1 + source() % 30268, 1 + source() % 30306, 1 + source() % 30322};
+    // Not from a clock, which may show the same time at each start of the machine.
+    gRandomState = {1 + SystemRandom() % 30268, 1 + SystemRandom() % 30306, 1 + SystemRandom() % 30322};
     return ThMutexCreate(&gRandomMutex, "RandomGen");
 }
 

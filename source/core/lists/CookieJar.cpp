@@ -1,12 +1,12 @@
 #include "core/lists/CookieJar.h"
 #include "core/DebugStream.h"
+#include "core/RandomGen.h"
 #include "core/memory/MemoryManager.h"
 #include "core/threads/Atomic.h"
 #include "core/threads/ThMutex.h"
 #include "core/times/Clock.h"
 #include <atomic>
 #include <cstring>
-#include <random>
 
 // A cookie has a generation from 1 to 4095 in its high 12 bits, and the index of its entry in the low 20. So no cookie is below 0x100000.
 static constexpr uint32_t kIndexBits = 20;
@@ -127,7 +127,7 @@ static uint32_t FirstGeneration()
     static constinit std::atomic<uint32_t> next = 0;
     static const uint32_t start = [] {
         try {
-            return uint32_t(std::random_device()());
+            return SystemRandom();
         } catch (const std::exception&) {
             return MilliSecs();
         }

@@ -4,6 +4,7 @@
 #include "support/TempRoot.h"
 #include "support/TimeLimit.h"
 #include <csignal>
+#include <cstring>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <unistd.h>
@@ -420,6 +421,24 @@ TEST_F(Installation, RunsTheFormerVersionIfTheNewOneIsNotWhole)
     const std::string said = Start("Log: ");
     EXPECT_NE(said.find(former.string() + " runs in its place"), std::string::npos) << said;
     EXPECT_NE(said.find("\nEngine: " + former.string() + "\n"), std::string::npos) << said;
+}
+
+// It has no emulator, its checksum tool knows no options but "-c", and the version's own loader starts the engine. Here that is a stand-in.
+TEST_F(Installation, RunsOnAController)
+{
+    StartsHello();
+    Install();
+    const std::string loader = Current().string() + "/root/lib/ld.so.1", others = "PATH=${PATH#*:}; exec ";
+    fs::rename(loader, loader + ".own");
+    PutScript("bin/uname", "echo ppc\n");
+    PutScript("bin/qemu-ppc", "exit 1\n");
+    PutScript("bin/sha256sum", "[ \"$1\" = -c ]\n" + others + "sha256sum \"$@\"\n");
+    PutScript("bin/ld.so.1", others + "qemu-ppc \"$0.own\" \"$@\"\n");
+    HostCommand changed("mv '" + m_checkout.string() + "/bin/ld.so.1' '" + loader + "' && sed -i /ld.so.1/d '" + Current().string() + "/checksums'");
+    ASSERT_EQ(changed.EndByItself(), 0) << changed.Seen();
+    HostCommand engine("PATH='" + m_checkout.string() + "/bin':$PATH; exec " + m_start + " < /dev/null");
+    EXPECT_TRUE(engine.WaitFor("hello from unit 42")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGTERM), 0);
 }
 
 // A repository around a copy of the source isn't the source's.
