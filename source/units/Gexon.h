@@ -136,6 +136,7 @@ public:
     bool IsClone() const { return bool(m_flags3 & kKQClone); }
     Gexon* GetOriginal() { return IsClone() ? m_clone.original : this; }
     const Gexon* GetOriginal() const { return const_cast<Gexon*>(this)->GetOriginal(); }
+    std::string FileName() const { return GetOriginal()->m_identity.FileName(); }  // for people: a clone's own name is a number
     JQContext* GetContext() const { return m_identity.GetContext(); }
     bool IsReentrant() const { return bool(m_persistFlags1 & kKQAnyReentrant); }
     bool HasPersist2Bit27() const { return bool(m_persistFlags2 & kKQClassPrivateData); }

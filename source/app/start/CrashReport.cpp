@@ -41,7 +41,7 @@ void DescribeCrash()
     // Write the line in one call, since other threads write too.
     char line[576], library[256];
     if (NameLibraryThatCrashed(library, sizeof library)) {
-        const int length = unit ? std::snprintf(line, sizeof line, "The engine crashed in the library %.250s, called by %.250s\n", library, unit->m_identity.FileName().c_str())
+        const int length = unit ? std::snprintf(line, sizeof line, "The engine crashed in the library %.250s, called by %.250s\n", library, unit->FileName().c_str())
                                 : std::snprintf(line, sizeof line, "The engine crashed in the library %.250s\n", library);
         return Write({line, size_t(length)});
     }
@@ -49,7 +49,7 @@ void DescribeCrash()
         return Write("The engine crashed outside of program units.\n");
     const Cause cause(*clump);
     const int32_t number = ClumpNumber(clump);
-    const int length = number ? std::snprintf(line, sizeof line, "The engine crashed in %.255s, clump %d%s\n", unit->m_identity.FileName().c_str(), int(number), cause.text)
-                             : std::snprintf(line, sizeof line, "The engine crashed in %.255s%s\n", unit->m_identity.FileName().c_str(), cause.text);
+    const int length = number ? std::snprintf(line, sizeof line, "The engine crashed in %.255s, clump %d%s\n", unit->FileName().c_str(), int(number), cause.text)
+                             : std::snprintf(line, sizeof line, "The engine crashed in %.255s%s\n", unit->FileName().c_str(), cause.text);
     Write({line, size_t(length)});
 }

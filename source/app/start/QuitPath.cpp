@@ -128,7 +128,7 @@ void JQShutDown(DSHeader* dataSpace)
     const JQContext* const context = DSGetKQContext(dataSpace);
     if (context && context->Flags() & kRemoteDebugContext)
         return;
-    (void)CodeOf([=] { TellUser(dataSpace->unit->m_identity.FileName() + " ends the engine", kDPrintf); });
+    (void)CodeOf([=] { TellUser(dataSpace->unit->FileName() + " ends the engine", kDPrintf); });
     (void)RTSetCleanupProc(ShutDownAfterReset, dataSpace, kCleanupOnReset);
     CDMgrSetRegister(0);  // makes the running clump yield now
 }

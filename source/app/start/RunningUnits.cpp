@@ -47,7 +47,7 @@ static void TellOf(const Gexon& unit)
     if (!header || (!HasOwnRun(state) && state != kKQSuspended))
         return;
     const std::string computing = ClumpsThat(Computes, "compute", *header);  // only these can keep the engine from ending
-    TellUser(unit.m_identity.FileName() + " still runs" + (computing.empty() ? ClumpsThat(Waits, "wait", *header) : computing), kDPrintf);
+    TellUser(unit.FileName() + " still runs" + (computing.empty() ? ClumpsThat(Waits, "wait", *header) : computing), kDPrintf);
 }
 
 void TellWhichUnitsRun()

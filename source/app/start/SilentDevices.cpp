@@ -43,7 +43,7 @@ static std::vector<QElement*> ClumpsAtDevices(uint32_t silentMs)
 static void Tell(const QElement* clump)
 {
     const Gexon* const unit = clump->dataSpace ? clump->dataSpace->unit : nullptr;
-    TellUser((unit ? unit->m_identity.FileName() : "A program") + " waits for a device that doesn't answer. The engine ends without it.", kDWarn);
+    TellUser((unit ? unit->FileName() : "A program") + " waits for a device that doesn't answer. The engine ends without it.", kDWarn);
 }
 
 // Ends the process after a while, because a clean-up may wait for a thread that never returns from its

@@ -39,6 +39,16 @@ INSTANTIATE_TEST_SUITE_P(Ways, CrashOfAUnit, testing::Values("writes", "nests", 
 INSTANTIATE_TEST_SUITE_P(Memory, CrashOfAUnit, testing::Values("givesBackTwice"), NameOfWay);
 #endif
 
+// For each caller, the engine makes a clone of a reentrant unit. Its own name is a number.
+TEST_F(ConsoleTest, ACrashOfAReentrantUnitNamesItsFile)
+{
+    std::ofstream(m_root.HostPath() / "c/crash.txt") << "writes";
+    Installed("crashes");
+    Program engine(ENGINE_PROGRAM, Installed("provokes").c_str());
+    EXPECT_TRUE(engine.WaitFor("The engine crashed in crashes.kq, clump 2")) << engine.Seen();
+    EXPECT_EQ(engine.End(), -1);
+}
+
 TEST_F(ConsoleTest, ACrashIsToldAlsoWhenNothingIsKnownOfIt)
 {
     std::ofstream(m_root.HostPath() / "c/crash.txt") << "overwrites";
