@@ -428,13 +428,12 @@ TEST_F(Installation, RunsOnAController)
 {
     StartsHello();
     Install();
-    const std::string loader = Current().string() + "/root/lib/ld.so.1", others = "PATH=${PATH#*:}; exec ";
-    fs::rename(loader, loader + ".own");
+    const std::string others = "PATH=${PATH#*:}; exec ";
     PutScript("bin/uname", "echo ppc\n");
     PutScript("bin/qemu-ppc", "exit 1\n");
     PutScript("bin/sha256sum", "[ \"$1\" = -c ]\n" + others + "sha256sum \"$@\"\n");
-    PutScript("bin/ld.so.1", others + "qemu-ppc \"$0.own\" \"$@\"\n");
-    HostCommand changed("mv '" + m_checkout.string() + "/bin/ld.so.1' '" + loader + "' && sed -i /ld.so.1/d '" + Current().string() + "/checksums'");
+    PutScript("bin/ld.so.1", "[ \"$1 $2\" = \"--library-path ${0%/*}\" ]\n" + others + "qemu-ppc -L /usr/powerpc-linux-gnu \"$3\" \"$4\"\n");
+    HostCommand changed("cd '" + Current().string() + "' && mv '" + m_checkout.string() + "/bin/ld.so.1' root/lib && sed -i /ld.so.1/d checksums");
     ASSERT_EQ(changed.EndByItself(), 0) << changed.Seen();
     HostCommand engine("PATH='" + m_checkout.string() + "/bin':$PATH; exec " + m_start + " < /dev/null");
     EXPECT_TRUE(engine.WaitFor("hello from unit 42")) << engine.Seen();
