@@ -279,40 +279,28 @@ static inline void AskForWord(const char* format, const struct ValueFormat* word
     memcpy(own, behind, LengthOf(behind) + 1);
 }
 
-/* Returns whether the text has all that the format has behind the value, apart from blanks. A line's last column may lack a separator. */
-static inline int EndsLike(const char* text, int length, const char* format)
+/* Returns the place behind blanks. The line end given, if any, isn't one of them. */
+static inline int PlaceBehindBlanks(const char* text, int length, int place, int lineEnd)
 {
-    for (;; text++, length--) {
-        while (length && (unsigned char)*text <= ' ')
-            text++, length--;
-        while (*format && (unsigned char)*format <= ' ')
-            format++;
-        if (!length || *text != *format)
+    while (place < length && (unsigned char)text[place] <= ' ' && text[place] != lineEnd)
+        place++;
+    return place;
+}
+/* Returns the place behind what the format has after a value, or 0 if the text has something else. People type blanks before it, but behind a
+   line end begins the next row. The text's last column may lack a separator. */
+static inline int PlaceBehindColumn(const char* text, int length, int place, const char* format)
+{
+    for (; *format; format += 1 + (*format == '%' && format[1])) {
+        place = PlaceBehindBlanks(text, length, place, '\n');
+        if (*format == ' ' || *format == '\t')
+            continue;
+        if (place == length || text[place] != *format)
             break;
-        format += 1 + (*format == '%' && format[1]);
+        place++;
     }
     const int isAtSeparator = *format == ',' || *format == ';' || *format == '|';
-    return !length && !MarksInText(format + isAtSeparator, LengthOf(format + isAtSeparator));
-}
-
-/* People type blanks before names and separators. Behind a line end begins the next row, so it isn't one of these blanks. */
-static inline int BlanksAtStartOf(const char* text, int length)
-{
-    int blanks = 0;
-    while (blanks < length && (text[blanks] == ' ' || text[blanks] == '\t'))
-        blanks++;
-    return blanks;
-}
-/* Returns the length of what the format has behind the value, with such blanks in between. Returns 0 if the text has something else. */
-static inline int LengthLikeFormat(const char* text, int length, const char* format)
-{
-    int place = 0;
-    for (; *format; format += 1 + (*format == '%' && format[1])) {
-        place += BlanksAtStartOf(text + place, length - place);
-        if (!BlanksAtStartOf(format, 1) && (place == length || text[place++] != *format))
-            return 0;
-    }
-    return place;
+    const int isAtEnd = PlaceBehindBlanks(text, length, place, 0) == length && !MarksInText(format + isAtSeparator, LengthOf(format + isAtSeparator));
+    return !*format ? place : isAtEnd ? length : 0;
 }
 
 /* Returns the whole number at the beginning of the text, in 64 bits. If it may be a real one, such as -2.6e3, it is rounded;
@@ -389,7 +377,7 @@ static __attribute__((noinline, unused)) int TakeValueFrom(const char* text, int
         AskForWord(format, &found, value.kind == kTakesText, word);
         found = FindValueFormat(format = word);
     }
-    const int start = found.marksBefore && *format != '\\' ? BlanksAtStartOf(text, length) : 0;
+    const int start = found.marksBefore && *format != '\\' ? PlaceBehindBlanks(text, length, 0, '\n') : 0;  /* "\\t%f" wants its tab */
     text += start;
     length -= start;
     memset(taken, 0, value.size);
@@ -398,12 +386,10 @@ static __attribute__((noinline, unused)) int TakeValueFrom(const char* text, int
     if (!*used && found.letter) {
         const char* const behind = found.letter + 1;
         const int end = ReadTakenValue(text, length, format, behind - format, &value, taken);
-        isThere = MarksInText(text, end) > found.marksBefore;
-        const int isLast = isThere ? EndsLike(text + end, length - end, behind) : EndsLike(text, length, "");
-        const int blank = found.marksBefore ? 0 : LengthLikeFormat(text, length, behind);
-        const int more = end && !blank ? LengthLikeFormat(text + end, length - end, behind) : 0;
-        *used = isLast ? length : more ? end + more : BlanksAtStartOf(text, length) ? blank : 0;  /* a loop over the columns must also pass a blank one */
-        isThere = isThere && (isLast || more);
+        *used = end ? PlaceBehindColumn(text, length, end, behind) : 0;
+        isThere = *used && MarksInText(text, end) > found.marksBefore;
+        if (!*used)  /* a loop over the columns must also pass an empty one */
+            *used = PlaceBehindBlanks(text, length, 0, 0) == length ? length : found.marksBefore ? 0 : PlaceBehindColumn(text, length, 0, behind);
     }
     if (isThere && value.kind >= kTakesReal && found.letter && !IsSameNumber(text, *used, &found, &value, taken))
         isThere = *used = 0;

@@ -48,7 +48,8 @@ static void TakeTypedColumns(void)
     const struct { const char *text, *format; int fits; const char* rest; } cases[] = {
         {"5 ; 6", "%f;", 1, " 6"}, {" ;6", "%f;", 0, "6"}, {"5\t,6", "%f,", 1, "6"}, {"5 \n6", "%f\n", 1, "6"}, {" \nx", "%f\n", 0, "x"}, {"5 %;6", "%f%%;", 1, "6"},
         {"5 mm ;6", "%f mm;", 1, "6"}, {" T=5 x", "T=%f", 1, " x"}, {"  ", "T=%f", 0, ""}, {"\t5.00", "\\t%f", 1, ""}, {"\"\" ;6", "\"%f\";", 0, "6"},
-        {"5\n;6", "%f;", 0, "5\n;6"}, {"\n;6", "%f;", 0, "\n;6"}, {"\nT=5", "T=%f", 0, "\nT=5"}, {" ;5", "T=%f;", 0, " ;5"}, {"5 6;7", "%f;", 0, "5 6;7"}, {"5 ;6", "%f;%f", 0, "5 ;6"}};
+        {"5\n;6", "%f;", 0, "5\n;6"}, {"\n;6", "%f;", 0, "\n;6"}, {"\nT=5", "T=%f", 0, "\nT=5"}, {" ;5", "T=%f;", 0, " ;5"}, {"5 6;7", "%f;", 0, "5 6;7"}, {"5 ;6", "%f;%f", 0, "5 ;6"},
+        {"5\r\n6", "%f\n", 1, "6"}, {"\n7;8", "%f\n", 0, "7;8"}, {"5 ; ", "%f;", 1, " "}, {" ; ", "%f;", 0, " "}, {"5\n;", "%f;", 0, "5\n;"}};
     for (int i = 0; i < COUNT_OF(cases); i++) {
         SetText(&line, cases[i].text);
         level = -1;
@@ -58,6 +59,8 @@ static void TakeTypedColumns(void)
     SetText(&line, "North ; 2 ; Very fast ;rate = 2.5");
     CHECK(TakeValue(&line, "%s;", word) && IsText(word, "North") && TakeValue(&line, "%d;", sent) && sent == 2 && TakeValue(&line, "%s;", mode) && mode == Mode_Very_fast);
     CHECK(TakeValue(&line, "%s=", word) && IsText(word, "rate") && TakeValue(&line, "%f", level) && level == 2.5);
+    SetText(&line, "; ;12:30 ;5");
+    CHECK(!TakeValue(&line, "%<%H:%M>T;", moment) && !TakeValue(&line, "%<%H:%M>T;", moment) && TakeValue(&line, "%<%H:%M>T;", moment) && IsText(line, "5"));
 }
 
 /* Reads only the beginning of the text each time: the test would last for minutes if it looked at all 16 MB. */
