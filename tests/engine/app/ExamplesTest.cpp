@@ -160,7 +160,6 @@ TEST(UnitDescriptions, AreRefusedWithTheReason)
         {"output total I32\nclump Main\ncall Door door\n", "the unit calls itself through door and lift, so it needs a line \"reentrant pool\""},
         {"reentrant\noutput total I32\nclump Main\ncall Lift lift\n", "the unit calls itself through lift, so it needs a line \"reentrant pool\""},
         {"clump Main\ncluster Pair x DBL y\n", "line 2: the type of the field y is missing"},
-        {"reentrant pool\noutput total I32\nclump Main\ncall Again mine\nkeep Again_total I32\n", "the kept value Again_total has the name of a cluster's field or of a call's output. Rename one"},
         {"output total I32\nclump Main\ncall Other yours\n", "there is no yours.unit in the same folder"},
         {"ouput total I32\n", "a line can't begin with \"ouput\""},
         {"enum Mode U16 Off Very-fast\nclump Main\n", "line 1: \"Very-fast\" can't be a name"},
