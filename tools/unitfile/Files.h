@@ -310,7 +310,7 @@ static inline long long WholeNumberIn(const char* text, const char* end, int bas
     enum { kI64 = 4, kU64 = 8 };
     const int isNegative = text < end && *text == '-';
     const long long most = isNegative ? -0x7FFFFFFFFFFFFFFF - 1 : -1;
-    long long number = 0;
+    unsigned long long number = 0;
     for (const char* next = text + (text < end && (*text == '-' || *text == '+')); next < end; next++) {
         const int letter = *next | 32, digit = letter >= 'a' ? letter - 'a' + 10 : *next <= '9' ? *next - '0' : base;
         if (mayBeReal && (*next == '.' || letter == 'e')) {
@@ -320,7 +320,7 @@ static inline long long WholeNumberIn(const char* text, const char* end, int bas
         }
         if (digit < 0 || digit >= base)
             break;
-        number = number * base + digit;
+        *isTooLarge |= __builtin_mul_overflow(number, base, &number) | __builtin_add_overflow(number, digit, &number);
     }
     return isNegative ? -number : number;
 }

@@ -85,6 +85,18 @@ static int HasLevel(char separator)
     place++;
     return TakeValue(&word, "%f;", level);
 }
+/* This is the way of docs/units.md, too. */
+static void RemoveQuotes(void)
+{
+    const struct { const char *cell, *text; } cases[] = {{"\"Miller; John\"", "Miller; John"}, {"plain", "plain"}, {"\"\"", ""}, {"\"", "\""}, {"", ""}};
+    for (int i = 0; i < COUNT_OF(cases); i++) {
+        SetText(&word, cases[i].cell);
+        int first = 1;
+        if (TextLength(word) > 1 && (*word)->str[0] == '"')
+            TakeBytesAt(word, &first, TextLength(word) - 2, &word);
+        CHECK(IsText(word, cases[i].text));
+    }
+}
 static void TakeColumnsThatMayBeEmpty(void)
 {
     const struct { const char *text, *expected; } cases[] = {
@@ -139,6 +151,10 @@ static void TakeOnlyWhatFits(void)
     CHECK(!TakeValue(&line, "%d", small) && small == 255 && IsText(line, " 256 -1"));
     SetText(&line, "18446744073709551615 9 5");
     CHECK(TakeValue(&line, "%u", large) && large == -1ull && TakeValue(&line, "%d", large) && large == 9 && TakeValue(&line, "%d", isOn) && isOn == 1);
+    SetText(&line, "1FFFFFFFFFFFFFFFF");  /* its last 64 bits are all 1 */
+    CHECK(!TakeValue(&line, "%x", large) && large == 9);
+    SetText(&line, "36893488147419103231");
+    CHECK(!TakeValue(&line, "%u", large) && large == 9);
     SetText(&line, "1e19 1e20");
     CHECK(TakeValue(&line, "%f", large) && large == 10000000000000000000ull && !TakeValue(&line, "%f", large));
     SetText(&line, "-1.5 255.4 1e300 1e400");
@@ -259,6 +275,7 @@ static ResumePoint End(struct QElement* element)
     TakeTypedColumns();
     MissValuesInALongText();
     TakeColumnsThatMayBeEmpty();
+    RemoveQuotes();
     TakeWords();
     TakeOnlyWhatFits();
     TakeNoLargeNumbers();
