@@ -668,6 +668,7 @@ static void NotePlace(Module* module, std::string& library)
 // function have to be unloaded, because only that ends the threads. Most static objects don't wait for any.
 static void NoteLastingCalls(Module* module, std::string& library)
 {
+    // OpenMP (GOMP) keeps its threads for further work. Nothing ends them.
     constexpr std::string_view kLasting[] = {"timer_create", "pthread_key_create", "tss_create", "__cxa_thread_atexit", "GOMP_parallel"};
     constexpr std::string_view kStarts[] = {"pthread_create", "thrd_create", "_ZNSt6thread15_M_start_thread"};
     constexpr std::string_view kWaits[] = {"pthread_join", "thrd_join", "_ZNSt6thread4joinEv"};
