@@ -668,16 +668,16 @@ static void NotePlace(Module* module, std::string& library)
 // function have to be unloaded, because only that ends the threads. Most static objects don't wait for any.
 static void NoteLastingCalls(Module* module, std::string& library)
 {
-    constexpr std::string_view kLasting[] = {"timer_create", "pthread_key_create", "tss_create", "__cxa_thread_atexit"};
-    constexpr std::string_view kStarts[] = {"pthread_create", "thrd_create"}, kStartsObject = "_ZNSt6thread15_M_start_thread";
+    // OpenMP (GOMP) keeps its threads for further work. Nothing ends them.
+    constexpr std::string_view kLasting[] = {"timer_create", "pthread_key_create", "tss_create", "__cxa_thread_atexit", "GOMP_parallel"};
+    constexpr std::string_view kStarts[] = {"pthread_create", "thrd_create", "_ZNSt6thread15_M_start_thread"};
     constexpr std::string_view kWaits[] = {"pthread_join", "thrd_join", "_ZNSt6thread4joinEv"};
     bool lasts = false, starts = false, waits = false;
     ForEachSymbol(library, [&](const ElfW(Sym)& symbol, std::string_view name) {
-        if (symbol.st_shndx != SHN_UNDEF)
-            return;
-        lasts = lasts || std::ranges::count(kLasting, name);
-        starts = starts || std::ranges::count(kStarts, name) || name.starts_with(kStartsObject);
-        waits = waits || std::ranges::count(kWaits, name);
+        const auto isUsed = [&](std::string_view beginning) { return symbol.st_shndx == SHN_UNDEF && name.starts_with(beginning); };
+        lasts = lasts || std::ranges::any_of(kLasting, isUsed);
+        starts = starts || std::ranges::any_of(kStarts, isUsed);
+        waits = waits || std::ranges::any_of(kWaits, isUsed);
     });
     ForEachSection(library, SHT_FINI_ARRAY, [&](const ElfW(Shdr)& section, size_t) {
         module->cleansUp = section.sh_size > sizeof(void*);  // the compiler's own function is always there

@@ -346,15 +346,18 @@ TEST(Modules, StayInMemoryIfOnlyTheirUserEndsTheirThreads)
     FindIn<void()>(works, "StopBeats")();
 }
 
-TEST(Modules, AreTheSameAgainIfThreadsKeepTheirValues)
+TEST(Modules, AreTheSameAgainIfThreadsKeepValuesOrWaitForWork)
 {
-    Install("words.out", "/c/libraries");
-    for (int i = 1; i <= 3; i++) {
-        const MODULE_ID words = VxLoadLibraryFromPath("/c/libraries/words.out", 8);
-        ASSERT_NE(words, nullptr);
-        EXPECT_EQ(FindIn<int()>(words, "Count")(), i);
-        EXPECT_EQ(VxFreeLibrary(words, 0), 0);
-    }
+    for (const char* const name : {"words.out", "notes.out", "crews.out"})
+        Install(name, "/c/fq-rt/system");
+    AddNeeded("/c/fq-rt/system/crews.out", "libgomp.so.1");
+    for (const char* const name : {"words.out", "notes.out", "crews.out"})
+        for (int i = 1; i <= 3; i++) {
+            const MODULE_ID module = VxLoadLibraryFromPath(name, 8);
+            ASSERT_NE(module, nullptr) << name;
+            EXPECT_EQ(FindIn<int()>(module, "Count")(), i) << name;
+            EXPECT_EQ(VxFreeLibrary(module, 0), 0);
+        }
 }
 
 TEST(Modules, StayInMemoryWhileTheyHandleSignals)
