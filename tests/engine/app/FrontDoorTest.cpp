@@ -684,6 +684,19 @@ TEST_F(FrontDoor, OnlyASingleTestRunsWhenACheckOfTheSourceFails)
     }
 }
 
+// Whoever comes by ssh from another PC can bring one. Each script that the build and the tests start would warn.
+TEST_F(FrontDoor, ScriptsGetNoLanguageThatIsNotInstalled)
+{
+    TakeBuild("add_custom_target(all-tests COMMAND printenv LC_ALL > ${CMAKE_SOURCE_DIR}/language)\n");
+    TakeTest();
+    PutScript("bin/ctest", "printenv LC_ALL\n");
+    for (const char* const command : {"tools/build test all-tests && cat language", "./test"}) {
+        HostCommand build("cd '" + m_checkout.string() + "' && PATH=\"$PWD/bin:$PATH\" LC_ALL=xx_YY.UTF-8 " + command);
+        EXPECT_EQ(build.EndByItself(), 0) << build.Seen();
+        EXPECT_TRUE(build.Seen().ends_with("\nC\n")) << build.Seen();
+    }
+}
+
 // They are compiled with the other files of their folder, which have the include.
 TEST_F(FrontDoor, TestRefusesChangedFilesThatLackAnInclude)
 {
