@@ -117,7 +117,7 @@ private:
     void ReadFunction(std::istringstream& words);
     void ReadReference(std::istringstream& words);
     void ReadOtherLink(std::istringstream& words);
-    void CheckFields() const;
+    void CheckKeptNames() const;
     void CheckPanelWays() const;
     void CheckSubroutine() const;
     std::string NewName(std::istringstream& words);
@@ -125,7 +125,8 @@ private:
     const DescriptionText& m_textOf;
     const std::vector<std::string> m_users;  // the chain of units that refer to this one; empty for the unit that the tool makes
     UnitDescription m_unit;
-    std::set<std::string> m_names, m_fields;
+    std::set<std::string> m_names;
+    std::set<std::string> m_namesInCode;  // of fields, and of the outputs of calls
     std::map<std::string, DatumType> m_ownTypes;  // types that the description defines
 };
 
@@ -333,7 +334,7 @@ void Reader::ReadCluster(std::istringstream& words)
         CheckName(field);
         fields.emplace_back(field, TypeNamed(type));
         declaration += fields.back().second.cType + " " + field + "; ";
-        m_fields.insert(field);
+        m_namesInCode.insert(field);
     }
     if (fields.empty())
         throw std::runtime_error("a cluster needs fields, each with its name and type: cluster Reading level DBL name String");
@@ -490,6 +491,9 @@ void Reader::ReadCall(std::istringstream& words)
     call.isSubroutine = callee.isSubroutine;
     call.isInlined = callee.options.isInlined;
     CheckCall(call);
+    for (const UnitDatum& terminal : call.terminals)
+        if (terminal.use == DatumUse::kOutput && !call.unwired.contains(terminal.name))
+            m_namesInCode.insert(call.name + "_" + terminal.name);
     m_unit.calls.push_back(std::move(call));
 }
 
@@ -760,12 +764,12 @@ void Reader::ReadLine(std::istringstream& words)
     throw std::runtime_error("a line can't begin with \"" + what + "\". It begins with one of these words: " + all);
 }
 
-// Kept values are macros in the unit's code, so no field of a cluster may have the name of one.
-void Reader::CheckFields() const
+// Kept values are macros in the unit's code, so nothing else there may have the name of one.
+void Reader::CheckKeptNames() const
 {
     for (const UnitDatum& kept : m_unit.Kept())
-        if (m_fields.contains(kept.name))
-            throw std::runtime_error("a field of a cluster and a kept value are both called \"" + kept.name + "\". Rename one");
+        if (m_namesInCode.contains(kept.name))
+            throw std::runtime_error("the kept value " + kept.name + " has the name of a cluster's field or of a call's output. Rename one");
 }
 
 void Reader::CheckSubroutine() const
@@ -793,7 +797,7 @@ UnitDescription Reader::Read(const std::string& text)
     const bool neverRuns = m_unit.kind == UnitKind::kProbe || m_unit.kind == UnitKind::kGlobal || !m_unit.hasCode;
     if (m_unit.clumps.empty() && !neverRuns)
         throw std::runtime_error("the line \"clump Main\" is missing, which names the function that begins the run");
-    CheckFields();
+    CheckKeptNames();
     CheckPanelWays();
     if (m_unit.isSubroutine)
         CheckSubroutine();

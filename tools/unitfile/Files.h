@@ -289,10 +289,30 @@ static inline int EndsLike(const char* text, int length, const char* format)
             format++;
         if (!length || *text != *format)
             break;
-        format += 1 + (*format == '%');
+        format += 1 + (*format == '%' && format[1]);
     }
     const int isAtSeparator = *format == ',' || *format == ';' || *format == '|';
     return !length && !MarksInText(format + isAtSeparator, LengthOf(format + isAtSeparator));
+}
+
+/* People type blanks before names and separators. Behind a line end begins the next row, so it isn't one of these blanks. */
+static inline int BlanksAtStartOf(const char* text, int length)
+{
+    int blanks = 0;
+    while (blanks < length && (text[blanks] == ' ' || text[blanks] == '\t'))
+        blanks++;
+    return blanks;
+}
+/* Returns the length of what the format has behind the value, with such blanks in between. Returns 0 if the text has something else. */
+static inline int LengthLikeFormat(const char* text, int length, const char* format)
+{
+    int place = 0;
+    for (; *format; format += 1 + (*format == '%' && format[1])) {
+        place += BlanksAtStartOf(text + place, length - place);
+        if (!BlanksAtStartOf(format, 1) && (place == length || text[place++] != *format))
+            return 0;
+    }
+    return place;
 }
 
 /* Returns the whole number at the beginning of the text, in 64 bits. If it may be a real one, such as -2.6e3, it is rounded;
@@ -369,16 +389,25 @@ static __attribute__((noinline, unused)) int TakeValueFrom(const char* text, int
         AskForWord(format, &found, value.kind == kTakesText, word);
         found = FindValueFormat(format = word);
     }
+    const int start = found.marksBefore && *format != '\\' ? BlanksAtStartOf(text, length) : 0;
+    text += start;
+    length -= start;
     memset(taken, 0, value.size);
     *used = ReadTakenValue(text, length, format, LengthOf(format), &value, taken);
     int isThere = MarksInText(text, *used) > found.marks;
     if (!*used && found.letter) {
-        const int end = ReadTakenValue(text, length, format, found.letter + 1 - format, &value, taken);
-        isThere = MarksInText(text, end) > found.marksBefore && EndsLike(text + end, length - end, found.letter + 1);
-        *used = isThere || !MarksInText(text, length) ? length : 0;  /* a loop over the columns must also pass a blank last one */
+        const char* const behind = found.letter + 1;
+        const int end = ReadTakenValue(text, length, format, behind - format, &value, taken);
+        isThere = MarksInText(text, end) > found.marksBefore;
+        const int isLast = isThere ? EndsLike(text + end, length - end, behind) : EndsLike(text, length, "");
+        const int blank = found.marksBefore ? 0 : LengthLikeFormat(text, length, behind);
+        const int more = end && !blank ? LengthLikeFormat(text + end, length - end, behind) : 0;
+        *used = isLast ? length : more ? end + more : BlanksAtStartOf(text, length) ? blank : 0;  /* a loop over the columns must also pass a blank one */
+        isThere = isThere && (isLast || more);
     }
     if (isThere && value.kind >= kTakesReal && found.letter && !IsSameNumber(text, *used, &found, &value, taken))
         isThere = *used = 0;
+    *used += *used || !length ? start : 0;  /* also if only blanks are left */
     void* const left = isThere ? value.place : taken;
     if (value.kind < kTakesReal)
         FreeValue(value.type, left, value.size);
@@ -389,8 +418,7 @@ static __attribute__((noinline, unused)) int TakeValueFrom(const char* text, int
 
 /* TakeValue(&line, "%f;", level) reads a value from the beginning of the text and removes it there. For a String, "%s" is a
    word. Returns 0 if there is no value, or if it doesn't fit the type. The value is then unchanged, and so is the text, except
-   that an empty column is removed: "%f;" removes the ";". If only blanks are left, they are an empty column, too. The last column
-   needs no ";", but any other text of the format. */
+   that an empty or blank column is removed: "%f;" removes the ";". The last column needs no ";", but any other text of the format. */
 #define TakeValue(text, format, value) TakeValueAs(text, format, TAKEN_VALUE(value, TypeOf_##value))
 static inline int TakeValueAs(struct LStr*** text, const char* format, struct TakenValue value)
 {

@@ -30,10 +30,11 @@ struct NetworkLink {
     int isEnding;
     struct LinkWait reading, writing;
     unsigned* opened;        /* receives the number of a new connection */
-    struct LStr*** line;     /* receives the next line */
+    struct LStr*** text;     /* receives the next line or packet */
     struct LStr** come;      /* text that the engine has just read, or is reading */
-    struct LStr** ahead;     /* Text received earlier but not yet returned as a line. Its first "seen" characters contain no end of a line. */
+    struct LStr** ahead;     /* Text received earlier but not yet returned. Its first "seen" characters contain no end of a line. */
     int seen, limit, written;
+    int wanted;              /* number of bytes to read, or kWholeLine */
     unsigned begun;
     unsigned short port;     /* only for a door */
 };
@@ -289,22 +290,29 @@ static inline MUST_BE_RETURNED ResumePoint WriteTo(unsigned connection, int mill
 }
 #define WriteTo(connection, milliseconds, text, next) WriteTo(connection, TIME_LIMIT(milliseconds), text, next)
 
-/* Returns whether a whole line has been received. Lines end with LF, or with CR and LF. A line of more than 1
-   MB is returned in pieces. */
-static inline int LinkHasLine(struct NetworkLink* link)
+enum { kWholeLine = -1 };
+/* Returns whether the wanted line or number of bytes has been received. Lines end with LF, or with CR and LF. A
+   line of more than 1 MB is returned in pieces. */
+static inline int LinkHasText(struct NetworkLink* link)
 {
     enum { kLongest = 1 << 20 };
     const struct LStr* ahead = *link->ahead;
+    if (link->wanted != kWholeLine)
+        return ahead->cnt >= link->wanted;
     while (link->seen < ahead->cnt && ahead->str[link->seen] != '\n')
         link->seen++;
     return link->seen < ahead->cnt || link->seen >= kLongest;
 }
-static inline int TakeLinkLine(struct NetworkLink* link)
+static inline int TakeLinkText(struct NetworkLink* link)
 {
     struct LStr* ahead = *link->ahead;
-    const int end = link->seen, taken = end + (end < ahead->cnt), length = end - (taken > end && end && ahead->str[end - 1] == '\r');
-    SetText(link->line, "");
-    const int error = AddBytes(link->line, ahead->str, length);
+    int length = link->seen, taken = length + (length < ahead->cnt);
+    if (link->wanted != kWholeLine)
+        length = taken = link->wanted < ahead->cnt ? link->wanted : ahead->cnt;
+    else if (taken > length && length && ahead->str[length - 1] == '\r')
+        length--;
+    SetText(link->text, "");
+    const int error = AddBytes(link->text, ahead->str, length);
     if (error)
         return error;
     link->seen = 0;
@@ -327,31 +335,44 @@ static ResumePoint LinkHasRead(struct QElement* element)
     if (error)
         return EndLinkWait(link, wait, error);  /* the text remains in link->come for the next call */
     (*link->come)->cnt = 0;
-    if (LinkHasLine(link))
-        return EndLinkWait(link, wait, TakeLinkLine(link));
+    if (LinkHasText(link))
+        return EndLinkWait(link, wait, TakeLinkText(link));
     if (wait->error == kPeerHasGone)
-        TakeLinkLine(link);
+        TakeLinkText(link);
     if (wait->error)
         return EndLinkWait(link, wait, wait->error);
     wait->output = &link->come;  /* not the program's own text, which another clump may change during the wait */
     PrepareLinkWait(link, wait, LinkHasRead);
     return AwaitLink(wait, TCPReadCover(link->number, kChunk, LinkTimeLeft(link), wait, kWhatThereIs));
 }
-/* "return ReadLineFrom(caller, 60000, &line, Next);" reads the next line, without its end, and continues with
-   Next. After an error line is empty, and the part received so far is kept for the next call. Only after
-   kPeerHasGone does line contain the text after the last whole line, which may be incomplete. */
-static inline MUST_BE_RETURNED ResumePoint ReadLineFrom(unsigned connection, int milliseconds, struct LStr*** line, ResumePoint (*next)(struct QElement*))
+static inline ResumePoint ReadLink(struct NetworkLink* link, int milliseconds, int wanted, struct LStr*** text, ResumePoint (*next)(struct QElement*))
 {
-    struct NetworkLink* link = HoldLink(connection);
     const int error = BeginLinkWait(link, &link->reading, next);
-    SetText(line, "");
+    SetText(text, "");
     if (error)
         return EndLinkCall(error, next);
-    link->line = line;
+    link->text = text;
+    link->wanted = wanted;
     link->limit = LimitForEngine(milliseconds);
     link->begun = MilliSecs();
     link->reading.error = 0;
     gElement->codeWord = (unsigned)link;
     return LinkHasRead;
 }
+/* "return ReadLineFrom(caller, 60000, &line, Next);" reads the next line, without its end, and continues with
+   Next. After an error line is empty, and the part received so far is kept for the next call. Only after
+   kPeerHasGone does line contain the text after the last whole line, which may be incomplete. */
+static inline MUST_BE_RETURNED ResumePoint ReadLineFrom(unsigned connection, int milliseconds, struct LStr*** line, ResumePoint (*next)(struct QElement*))
+{
+    return ReadLink(HoldLink(connection), milliseconds, kWholeLine, line, next);
+}
 #define ReadLineFrom(connection, milliseconds, line, next) (CHECK_KEPT(line), ReadLineFrom(connection, TIME_LIMIT(milliseconds), line, next))
+
+/* "return ReadBytesFrom(device, 2000, 7, &packet, Next);" does the same with the next seven bytes, whatever they
+   are. Fails with error 1 if the number is below 0, such as one calculated from a damaged packet. */
+static inline MUST_BE_RETURNED ResumePoint ReadBytesFrom(unsigned connection, int milliseconds, int count, struct LStr*** packet, ResumePoint (*next)(struct QElement*))
+{
+    return ReadLink(count < 0 ? 0 : HoldLink(connection), milliseconds, count, packet, next);
+}
+#define ReadBytesFrom(connection, milliseconds, count, packet, next) \
+    (CHECK_KEPT(packet), ReadBytesFrom(connection, TIME_LIMIT(milliseconds), count, packet, next))

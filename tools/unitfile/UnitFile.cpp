@@ -414,13 +414,16 @@ static std::string CalleesSide(const UnitLayout& layout, const std::vector<UnitD
     return "\nstatic void TakeInputs(struct KQParam* call)\n{\n" + inputs + "}\nstatic void GiveOutputs(struct KQParam* call)\n{\n" + outputs + "}\n";
 }
 
+// Returns the name by which a function that calls the unit takes this input. The function has variables of its own, such as "call".
+static std::string ParamName(const UnitDatum& input) { return input.name + "_"; }
+
 // Returns the statement that starts the callee: a certain unit, or the one that implements the method for the value's class.
 static std::string Entrance(const UnitCall& call, const CallPlace& place)
 {
     if (!call.IsDispatched())
         return (call.isSubroutine ? "EnterSubroutine(" : "EnterUnit(") + std::to_string(place.callee) + ", next)";
     const std::string file = call.FileName(), length{char('0' + file.size() / 64), char('0' + file.size() / 8 % 8), char('0' + file.size() % 8)};
-    return "EnterMethod(" + call.terminals[DispatchTerminal(call.terminals, call.library)].name + ", \"\\" + length + file + "\", " + std::to_string(place.method) + ", next)";
+    return "EnterMethod(" + ParamName(call.terminals[DispatchTerminal(call.terminals, call.library)]) + ", \"\\" + length + file + "\", " + std::to_string(place.method) + ", next)";
 }
 
 namespace {
@@ -473,7 +476,7 @@ static std::string ParamValue(const UnitCall& call, const CallPlaces& places, ui
     const CallPlace& first = places.First();
     if (!call.IsWired(i))
         return first.values[i] ? places.Own(i) + ", kCopyOfCallees" : "0, kInCallee";
-    return (first.values[i] ? places.Own(i) : terminal.name) + ", 0";
+    return (first.values[i] ? places.Own(i) : ParamName(terminal)) + ", 0";
 }
 
 static std::string CallersSide(const UnitLayout& layout, const UnitCall& call, uint32_t number)
@@ -485,18 +488,19 @@ static std::string CallersSide(const UnitLayout& layout, const UnitCall& call, u
     for (uint32_t i = 0; i < call.terminals.size(); i++) {
         const UnitDatum& terminal = call.terminals[i];
         const DatumType& type = terminal.type;
+        const std::string name = ParamName(terminal);
         const bool isInput = terminal.use == DatumUse::kInput, isShared = terminal.sharedInput >= 0, isWired = call.IsWired(i);
         if (isInput && isWired) {
-            params += type.cType + (type.flat ? " " : "* ") + terminal.name + ", ";
-            names += terminal.name + ", ";
+            params += type.cType + (type.flat ? " " : "* ") + name + ", ";
+            names += name + ", ";
             takesRecords |= type.flat && type.cType.starts_with("struct ");
-            checks += type.flat ? "" : "CHECK_KEPT(" + terminal.name + "), ";
+            checks += type.flat ? "" : "CHECK_KEPT(" + name + "), ";
         } else if (isShared && isWired)
             results += "#define " + call.name + "_" + terminal.name + " __extension__ (**(" + type.cType + "**)" + places.Param(terminal.sharedInput) + ")\n";
         else if (isWired)
             results += "#define " + call.name + "_" + terminal.name + " __extension__ (*(" + type.cType + "*)" + places.Result(i) + ")\n";
         if (isInput && isWired && type.flat)
-            body += "    *(" + type.cType + "*)" + places.Own(i) + " = " + terminal.name + ";\n";
+            body += "    *(" + type.cType + "*)" + places.Own(i) + " = " + name + ";\n";
         const std::string param = "    call[" + std::to_string(i) + "]";
         if (isShared && isWired)
             shared += param + " = (struct KQParam){call[" + std::to_string(terminal.sharedInput) + "].value, 0};\n";

@@ -2,18 +2,22 @@
    compiler calls these functions by fixed names. The tool compile-code adds this file to code that needs it. */
 #pragma once
 
+/* Divides by the first 12 to 16 bits of the divisor, rounded up, in digits of 16 bits, for which the processor has an
+   instruction. If the divisor has more bits, the quotient can be too small, and the rest is divided again. */
 static unsigned long long DivideWide(unsigned long long dividend, unsigned long long divisor, unsigned long long* rest)
 {
-    unsigned long long quotient = 0, bit = 1;
-    while (divisor < dividend && !(divisor >> 63)) {
-        divisor <<= 1;
-        bit <<= 1;
+    unsigned long long quotient = 0;
+    int shift = 0;
+    while (divisor >> shift > 0xFFFE)
+        shift += 4;
+    const unsigned top = (divisor >> shift) + (shift > 0);
+    while (dividend >= divisor) {
+        const unsigned long long upper = dividend >> shift;
+        const unsigned high = upper >> 32, middle = high % top << 16 | (unsigned)upper >> 16, low = middle % top << 16 | (upper & 0xFFFF);
+        const unsigned long long part = (unsigned long long)(high / top) << 32 | middle / top << 16 | low / top;
+        quotient += part ? part : 1;
+        dividend -= part ? part * divisor : divisor;
     }
-    for (; bit; bit >>= 1, divisor >>= 1)
-        if (dividend >= divisor) {
-            dividend -= divisor;
-            quotient |= bit;
-        }
     *rest = dividend;
     return quotient;
 }

@@ -205,7 +205,7 @@ void FPServerConnection::Establish(const std::string& clientNameOrNone)
 
 void FPServerConnection::CheckInactivity()
 {
-    constexpr uint32_t kToReadSecs = 10, kAwaitedMs = 2500;
+    constexpr uint32_t kToReadSecs = 30, kAwaitedMs = 2500;
     // The client can answer a ping or a question only when it has read what is sent ahead of that. If it reads no more, its PC may be asleep.
     if (IsWriting() && UptimeInSecs() - LastProgress() <= (m_isAwaited ? kToReadSecs : 2 * gFP.pingInterval / 1000))
         m_silentMs = 0;

@@ -7,7 +7,7 @@
 //     e f g p     a real number: scientific, fixed, the shorter of the two, with an SI prefix
 //     s           text
 //     [a-z]       text of these characters
-//     t T         a relative time, an absolute time
+//     t T         a relative time, an absolute time, which ^ puts in UTC
 //
 // "_" gives the number of significant digits, and "#" removes trailing zeros. "%,;" makes the comma the decimal point for
 // the rest of the format; "%;" restores the system's decimal point. Escapes and "%%" are as in StringFmtPrint.h.

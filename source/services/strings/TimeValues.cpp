@@ -77,7 +77,8 @@ static bool ReadSpecialNumber(const JQSubString& text, int32_t* offset, const JQ
     return true;
 }
 
-MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t* offsetInOut, const JQDataPtr& initial, const JQDataPtr& output)
+MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t* offsetInOut, const JQDataPtr& initial,
+                    const JQDataPtr& output, Bool32 utc)
 {
     if (IsNumber(output) && !IsReal(output)) {
         DBG_REPORT(kDWarnInternal, "no complex time allowed in TextToAbsTime");
@@ -94,7 +95,7 @@ MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t*
     ATime128 time;
     if (initial.GetData())
         initial.GetDatumAsTimestamp(&time);
-    const MgErr err = TextToAbsTime(format, text, offsetInOut, &time, 0);
+    const MgErr err = TextToAbsTime(format, text, offsetInOut, &time, utc);
     if (!err && output.GetData())
         output.SetDatumFromTimestamp(time);
     return err;
@@ -135,7 +136,7 @@ MgErr TimeToText(const FormatConversion& how, const JQDataPtr& value, LStrHandle
     if (err)
         return err;
     return isRelative ? RelTimeToText(JQSubString(format.Get()), value, text, 0)
-                      : AbsTimeToText(JQSubString(format.Get()), value, text, 0, 0);
+                      : AbsTimeToText(JQSubString(format.Get()), value, text, 0, how.engineering);
 }
 
 // Finds the end of a name such as CET or +0330.
@@ -164,7 +165,7 @@ static JQSubString WithoutTextBehindZone(const JQSubString& format, const JQSubS
 }
 
 // Returns the date that applies to the parts that the text leaves out: "12:30" means today, "March" the first of March of this year.
-static ATime128 DateWithout(const JQSubString& format)
+static ATime128 DateWithout(const JQSubString& format, bool utc)
 {
     std::string codes;
     TimeFormatParser parser(format, FormatText::kBorrowed);
@@ -175,7 +176,7 @@ static ATime128 DateWithout(const JQSubString& format)
     ATime128 time;
     tm fields{};
     GetCurrentATime128(&time);
-    if (has("Yy") || ATime128ToTm(time, &fields, nullptr, 0))
+    if (has("Yy") || ATime128ToTm(time, &fields, nullptr, utc))
         return ATime128();
     fields.tm_hour = fields.tm_min = fields.tm_sec = 0;
     fields.tm_isdst = -1;
@@ -183,7 +184,7 @@ static ATime128 DateWithout(const JQSubString& format)
         fields.tm_mday = 1;
     if (has("mbBj"))
         fields.tm_mon = 0;
-    (void)TmToATime128(&fields, nullptr, &time, 0);  // time is 0 after an error
+    (void)TmToATime128(&fields, nullptr, &time, utc);  // time is 0 after an error
     return time;
 }
 
@@ -196,8 +197,9 @@ MgErr TextToTime(const FormatConversion& how, const JQSubString& text, int32_t* 
     const JQSubString expanded(format.Get());
     if (isRelative)
         return TextToRelTime(expanded, text, offsetInOut, output);
-    ATime128 initial = DateWithout(expanded);
-    return TextToAbsTime(expanded, WithoutTextBehindZone(expanded, text, *offsetInOut), offsetInOut, JQDataPtr(GetATime128TD(), &initial), output);
+    ATime128 initial = DateWithout(expanded, how.engineering);
+    return TextToAbsTime(expanded, WithoutTextBehindZone(expanded, text, *offsetInOut), offsetInOut, JQDataPtr(GetATime128TD(), &initial), output,
+                         how.engineering);
 }
 
 MgErr FormatDateTimeString(OrNull<LStrHandle> format, NumType numTypeOrTimestamp, void* datum, Bool32 utc, LStrHandle* output)

@@ -13,7 +13,7 @@
 // `initial`, unless it has no datum, supplies the parts of the time that the text leaves out. If `output` has no datum, the
 // time is parsed but not stored.
 [[nodiscard]] MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t* offsetInOut, const JQDataPtr& initial,
-                                  const JQDataPtr& output);
+                                  const JQDataPtr& output, Bool32 utc);
 [[nodiscard]] MgErr TextToRelTime(const JQSubString& format, const JQSubString& text, int32_t* offsetInOut, const JQDataPtr& output);
 
 // These convert times for the conversions t and T of a format string; other letters choose the format that suits the value.

@@ -144,6 +144,36 @@ TEST_F(ProgramsOnTheNetwork, HearWhyThereIsNoAnswer)
     EXPECT_EQ(Dial(Server("", true).Port(), -1), "66: ");
 }
 
+// What a step doesn't take is there for the next one, whether that reads bytes or a line.
+TEST_F(ProgramsOnTheNetwork, ReadLinesAndBytesInTurn)
+{
+    enum { kPort, kLimit, kPlan, kHeard };
+    using namespace std::string_view_literals;
+    static constexpr struct {
+        std::string_view sent;
+        bool hangsUp;
+        const char* plan;
+        std::string_view heard;
+    } kCases[] = {
+        {"\1\0\n\r\nrest\r\n7 bytes"sv, false, "5l7", "0:\1\0\n\r\n|0:rest|0:7 bytes|"sv},
+        {"abcd\nef", false, "19l1", "0:a|56:|0:bcd|0:e|"},
+        {"abcdef", false, "1l22l1", "0:a|56:|0:bc|0:de|56:|0:f|"},
+        {"abc", false, "10-2", "0:a|0:|1:|0:bc|"},
+        {"a\nbcd\n", true, "l9", "0:a|66:bcd\n|"},
+        {"", true, "2", "66:|"},
+    };
+    Gexon* const sips = Load("sips.kq");
+    for (const auto& c : kCases) {
+        Server server(std::string(c.sent), c.hangsUp);
+        const AutoDSHandle<LStrHandle> plan(NewLStrFromStdString(c.plan));
+        Set(sips, kPort, int32_t(server.Port()));
+        Set(sips, kLimit, c.hangsUp ? -1 : 0);
+        Set(sips, kPlan, plan.Get());
+        RunToEnd(sips);
+        EXPECT_EQ(TextAt(sips, kHeard), c.heard) << c.plan;
+    }
+}
+
 // The engine once crashed here: it read the line into a text that the other clump had just replaced.
 TEST_F(ProgramsOnTheNetwork, MayWriteMeanwhileWhereALineIsToGo)
 {

@@ -353,6 +353,24 @@ TEST_F(SilentReaders, EndInTimeThoughALongMessageWaitsForThem)
     EXPECT_TRUE(AllFPConnections().empty());
 }
 
+// As on a line of 32 kbit/s, where the system takes the next part of a message after some 20 seconds. The program waits for an answer.
+TEST_F(SilentReaders, AreTakenForAsleepOnlyAfterHalfAMinute)
+{
+    struct Question final : FPAsyncRef {
+        using FPAsyncRef::FPAsyncRef;
+        void Finish() override {}
+    };
+    FPServerConnection& connection = ConnectAndReadNothing();
+    uint32_t number = 0;
+    ASSERT_EQ(connection.questions.Add(std::make_unique<Question>(nullptr), &number), kNoErr);
+    connection.AwaitAnswer();
+    for (const bool isAsleep : {false, true}) {
+        for (int32_t checks = 0; checks < 8; checks++)
+            PassTime(2500);
+        EXPECT_EQ(connection.IsAsleep(), isAsleep);
+    }
+}
+
 // Values that the system has already taken can't be replaced by later ones.
 TEST_F(SilentReaders, LeaveMostMessagesWithTheEngine)
 {

@@ -36,7 +36,7 @@ static ResumePoint Begin(void)
 {
     Self()->turns = 0;
     Self()->waiter = NewWaiter(gate);
-    return Come();
+    return Self()->waiter ? Come() : StopWith(kNoMemory, 0);
 }
 
 ResumePoint Second(struct QElement* element) { return Begin(); }

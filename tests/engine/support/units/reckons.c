@@ -139,6 +139,23 @@ static void UseConversions(void)
     BECOMES(float, long long, -1234.75f, -1234);   BECOMES(float, unsigned long long, 0x1p40f, 1ull << 40);
 }
 
+/* The numbers are volatile, too. */
+static void UseDivision(void)
+{
+    static const volatile struct { unsigned long long dividend, divisor, quotient, rest; } cases[] = {
+        {1767300000123, 1000, 1767300000, 123}, {999, 1000, 0, 999}, {~0ull, 0xFFFE, 281483566907400, 15}, {0xFFFFFFFF0000, 0xFFFF, 4295032832, 0},
+        {~0ull, 0x10000, 281474976710655, 65535}, {~0ull, 86400000, 213503982334, 51951615}, {1000000000000000000, 1000000007, 999999993, 49},
+        {~0ull, 0xFFFFFFFF, 4294967297, 0}, {~1ull, 0x100000001, 4294967294, 4294967296}, {1ull << 63, ~0ull >> 1, 1, 1}, {~1ull, ~0ull, 0, ~1ull},
+    };
+    for (int i = 0; i < COUNT_OF(cases); i++) {
+        const unsigned long long a = cases[i].dividend, b = cases[i].divisor, quotient = cases[i].quotient, rest = cases[i].rest;
+        CHECK(a / b == quotient && a % b == rest);
+        const long long x = a, y = b;
+        if (x > 0 && y > 0)
+            CHECK(-x / y == -(long long)quotient && x / -y == -(long long)quotient && -x / -y == quotient && -x % y == -(long long)rest && x % -y == rest);
+    }
+}
+
 ResumePoint Main(struct QElement* element)
 {
     UseRealNumbers();
@@ -146,5 +163,6 @@ ResumePoint Main(struct QElement* element)
     UseWholeNumbers();
     UseValues();
     UseConversions();
+    UseDivision();
     return ChecksAreDone();
 }

@@ -42,26 +42,52 @@ static void TakeTheLastColumn(void)
     }
 }
 
-/* Both ways are those of docs/units.md, for columns between ";" and between tabs. */
-static int HasLevel(int byTabs)
+/* In tables that people have typed, blanks stand before names and separators. The next row begins behind a line end. */
+static void TakeTypedColumns(void)
 {
-    if (byTabs) {
-        int end = place;
-        while (end < TextLength(line) && (*line)->str[end] != '\t')
-            end++;
-        TakeBytesAt(line, &place, end - place, &word);
-        place++;
-    } else {
-        SetText(&word, "");
-        TakeValueAt(line, &place, "%[^;];", word);
+    const struct { const char *text, *format; int fits; const char* rest; } cases[] = {
+        {"5 ; 6", "%f;", 1, " 6"}, {" ;6", "%f;", 0, "6"}, {"5\t,6", "%f,", 1, "6"}, {"5 \n6", "%f\n", 1, "6"}, {" \nx", "%f\n", 0, "x"}, {"5 %;6", "%f%%;", 1, "6"},
+        {"5 mm ;6", "%f mm;", 1, "6"}, {" T=5 x", "T=%f", 1, " x"}, {"  ", "T=%f", 0, ""}, {"\t5.00", "\\t%f", 1, ""}, {"\"\" ;6", "\"%f\";", 0, "6"},
+        {"5\n;6", "%f;", 0, "5\n;6"}, {"\n;6", "%f;", 0, "\n;6"}, {"\nT=5", "T=%f", 0, "\nT=5"}, {" ;5", "T=%f;", 0, " ;5"}, {"5 6;7", "%f;", 0, "5 6;7"}, {"5 ;6", "%f;%f", 0, "5 ;6"}};
+    for (int i = 0; i < COUNT_OF(cases); i++) {
+        SetText(&line, cases[i].text);
+        level = -1;
+        if (!CHECK(TakeValue(&line, cases[i].format, level) == cases[i].fits && level == (cases[i].fits ? 5 : -1) && IsText(line, cases[i].rest)))
+            AddText(&found, cases[i].text);
     }
+    SetText(&line, "North ; 2 ; Very fast ;rate = 2.5");
+    CHECK(TakeValue(&line, "%s;", word) && IsText(word, "North") && TakeValue(&line, "%d;", sent) && sent == 2 && TakeValue(&line, "%s;", mode) && mode == Mode_Very_fast);
+    CHECK(TakeValue(&line, "%s=", word) && IsText(word, "rate") && TakeValue(&line, "%f", level) && level == 2.5);
+}
+
+/* Reads only the beginning of the text each time: the test would last for minutes if it looked at all 16 MB. */
+static void MissValuesInALongText(void)
+{
+    SetText(&line, "OVLD;\n");
+    while (TextLength(line) < 16000000)
+        AddText(&line, line);
+    int taken = 0;
+    for (int i = place = 0; i < 20000; i++)
+        taken += TakeValueAt(line, &place, "%f;", level);
+    CHECK(!taken && !place);
+}
+
+/* This is the way of docs/units.md, for columns between ";" or tabs. */
+static int HasLevel(char separator)
+{
+    int end = place, isQuoted = 0;
+    while (end < TextLength(line) && ((*line)->str[end] != separator || isQuoted))
+        isQuoted ^= (*line)->str[end++] == '"' && (*line)->str[place] == '"';
+    TakeBytesAt(line, &place, end - place, &word);
+    place++;
     return TakeValue(&word, "%f;", level);
 }
 static void TakeColumnsThatMayBeEmpty(void)
 {
     const struct { const char *text, *expected; } cases[] = {
         {"1.5;7;9", "1.5 7 9 "}, {";7;9", "- 7 9 "}, {"n/a;7;9", "- 7 9 "}, {"1.5;;9", "1.5 - 9 "}, {"1.5; ;9 ", "1.5 - 9 "}, {"1.5;;", "1.5 - - "}, {"1.5;7;", "1.5 7 - "},
-        {"1.5;7", "1.5 7 - "}, {";;9", "- - 9 "}, {"", "- - - "}, {"1.5;7;9\r", "1.5 7 9 "}, {"1.5;7;\r", "1.5 7 - "}, {"1.5;7\r", "1.5 7 - "}, {"1.5;x y;9;4", "1.5 - 9 "}, {"21,5;7;1.234,5", "- 7 - "}};
+        {"1.5;7", "1.5 7 - "}, {";;9", "- - 9 "}, {"", "- - - "}, {"1.5;7;9\r", "1.5 7 9 "}, {"1.5;7;\r", "1.5 7 - "}, {"1.5;7\r", "1.5 7 - "}, {"1.5;x y;9;4", "1.5 - 9 "}, {"21,5;7;1.234,5", "- 7 - "},
+        {"\"Miller; John\";5;7", "- 5 7 "}, {"\"say \"\"x;\"\"\";5;7", "- 5 7 "}, {"5\" pipe;6;7\"", "- 6 - "}};
     for (int i = 0; i < 2 * COUNT_OF(cases); i++) {
         SetText(&line, cases[i / 2].text);
         for (int at = 0; i % 2 && at < TextLength(line); at++)
@@ -70,7 +96,7 @@ static void TakeColumnsThatMayBeEmpty(void)
         SetText(&columns, "");
         place = 0;
         for (int column = 0; column < 3; column++)
-            if (HasLevel(i % 2))
+            if (HasLevel(i % 2 ? '\t' : ';'))
                 AddValue(&columns, "%g ", level);
             else
                 AddText(&columns, "- ");
@@ -227,6 +253,8 @@ static ResumePoint End(struct QElement* element)
     WriteNumbers();
     TakeColumns();
     TakeTheLastColumn();
+    TakeTypedColumns();
+    MissValuesInALongText();
     TakeColumnsThatMayBeEmpty();
     TakeWords();
     TakeOnlyWhatFits();
