@@ -55,6 +55,13 @@ protected:
         Put("CMakePresets.json", R"({"version": 3, "configurePresets": [{"name": "test", "generator": "Ninja", "binaryDir": "${sourceDir}/build/test"}]})");
         Put("CMakeLists.txt", "cmake_minimum_required(VERSION 3.24)\nproject(small NONE)\nset(FQ_LIBRARIES \"\" CACHE PATH \"\")\n" + project);
     }
+    // Takes ./test, with stand-ins for its checks of the whole source.
+    void TakeTest(const std::string& check = "")
+    {
+        Take("test");
+        for (const char* const tool : {"tools/check-layers", "tools/check-index", "tools/check-callers"})
+            PutScript(tool, check);
+    }
 
     // Starts the program until its first line, and returns that.
     std::string RunOnce(const std::string& program, const std::string& before = "") const
@@ -671,9 +678,8 @@ TEST_F(FrontDoor, BuildsWaitForEachOther)
 // ctest would find half of the lists that the other build makes anew.
 TEST_F(FrontDoor, NoOtherBuildBeginsBeforeTheTestsAreListed)
 {
-    Take("test");
-    for (const char* const tool : {"tools/check-layers", "tools/check-index", "tools/check-callers", "tools/build"})
-        PutScript(tool, "");
+    TakeTest();
+    PutScript("tools/build", "");
     PutScript("bin/ctest", "if flock -n build/lock true; then echo 'too early'; fi\necho '    Start 1: first'\n"
                            "until flock -n build/lock true; do sleep 0.1; done\necho 'the tests run'\n");
     HostCommand test("PATH='" + m_checkout.string() + "/bin':$PATH '" + m_checkout.string() + "/test'");
@@ -681,12 +687,38 @@ TEST_F(FrontDoor, NoOtherBuildBeginsBeforeTheTestsAreListed)
     EXPECT_EQ(test.Seen(), "the tests run\n");
 }
 
+// While one writes a function, it has a test before it has a caller.
+TEST_F(FrontDoor, OnlyASingleTestRunsWhenACheckOfTheSourceFails)
+{
+    TakeTest("exit 1\n");
+    PutScript("tools/build", "");
+    PutScript("bin/ctest", "echo 'the tests run'\n");
+    Put("tests/core/MineTest.cpp", "TEST(Mine, Works) {}\n");
+    for (const auto& [arguments, said] : {std::pair{" core -- -R Mine", "the tests run\n"}, {" core", ""}, {"", ""}}) {
+        HostCommand test("PATH='" + m_checkout.string() + "/bin':$PATH '" + m_checkout.string() + "/test'" + arguments);
+        EXPECT_EQ(test.EndByItself(), *said ? 0 : 1) << arguments;
+        EXPECT_EQ(test.Seen(), said) << arguments;
+    }
+}
+
+// Whoever comes by ssh from another PC can bring one. Each script that the build and the tests start would warn.
+TEST_F(FrontDoor, ScriptsGetNoLanguageThatIsNotInstalled)
+{
+    TakeBuild("add_custom_target(all-tests COMMAND printenv LC_ALL > ${CMAKE_SOURCE_DIR}/language)\n");
+    TakeTest();
+    PutScript("bin/ctest", "printenv LC_ALL\n");
+    for (const char* const command : {"tools/build test all-tests && cat language", "./test"}) {
+        HostCommand build("cd '" + m_checkout.string() + "' && PATH=\"$PWD/bin:$PATH\" LC_ALL=xx_YY.UTF-8 " + command);
+        EXPECT_EQ(build.EndByItself(), 0) << build.Seen();
+        EXPECT_TRUE(build.Seen().ends_with("\nC\n")) << build.Seen();
+    }
+}
+
 // They are compiled with the other files of their folder, which have the include.
 TEST_F(FrontDoor, TestRefusesChangedFilesThatLackAnInclude)
 {
-    Take("test");
-    for (const char* const tool : {"tools/check-layers", "tools/check-index", "tools/check-callers", "tools/build"})
-        PutScript(tool, "");
+    TakeTest();
+    PutScript("tools/build", "");
     PutScript("bin/ctest", "echo 'the tests run'\n");
     Put("build/test/build.ninja", "rule compile\n command = powerpc-linux-gnu-g++ -I../../source -MD -MF $out.d -o $out -c $in\n"
                                   "build all-tests: compile " + (m_checkout / "build/test/joined/source/core-lists.cpp").string() + "\n");
@@ -755,9 +787,7 @@ TEST_F(FrontDoor, WhoMayNotWriteInACheckoutIsToldSo)
 TEST_F(FrontDoor, WhoMayNotWriteWhatRootHasBuiltIsToldWhatHelps)
 {
     TakeBuild("add_custom_target(short)\n");
-    Take("test");
-    for (const char* const tool : {"tools/check-layers", "tools/check-index", "tools/check-callers"})
-        PutScript(tool, "");
+    TakeTest();
     fs::create_directories(m_checkout / "build/test");
     for (const char* const command : {"tools/build test short", "./test"}) {
         HostCommand build("cd '" + m_checkout.string() + "' && chmod 755 .. tools/* && chmod 777 . build && chmod 555 build/test && exec " + m_asNobody + command);
