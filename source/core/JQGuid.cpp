@@ -1,6 +1,6 @@
 #include "core/JQGuid.h"
-#include "core/RandomGen.h"
 #include "core/SmallHelpers.h"
+#include "platform/Host.h"
 #include <cstring>
 
 // The text shows the bytes in the order in which they lie in memory, since the processor is big-endian.

@@ -1,7 +1,7 @@
 #include "core/RandomGen.h"
 #include "core/threads/ThMutex.h"
+#include "platform/Host.h"
 #include <cmath>
-#include <random>
 
 // Seeds with 14 zeros as their last bits aren't allowed: two of the generator's three parts would remain 0.
 static constexpr uint32_t kSeedMask = 0x3FFF;
@@ -16,13 +16,6 @@ static RandomGenState StateFromSeed(uint32_t seed)
         seed = kDefaultSeed;
     uint32_t second = seed * 8191 & kSeedMask;
     return {seed, second, second * 8191 & kSeedMask};
-}
-
-uint32_t SystemRandom()
-{
-    // By default it can wait for minutes after the machine's start. It remains open, as later there may be no file descriptor left.
-    static std::random_device source("/dev/urandom");
-    return source();
 }
 
 MgErr RandomGenInit()

@@ -9,7 +9,6 @@ struct RandomGenState {
 
 MgErr RandomGenInit();  // seeds the engine's own state; the support manager calls this at its start
 void RandomGenUninit();
-uint32_t SystemRandom();  // from the system's random source, also for identifiers; any thread may call this
 extern "C" {
 void RandomGen(double* value);  // at least 0, less than 1; any thread may call this
 void RandomGenWithState(double* value, RandomGenState* stateInOut);  // uses the caller's own state, without a lock

@@ -12,7 +12,9 @@
 #include <malloc.h>
 #include <net/if.h>
 #include <netdb.h>
+#include <random>
 #include <sched.h>
+#include <sys/random.h>
 #include <sys/sysinfo.h>
 #include <sys/utsname.h>
 #include <unistd.h>
@@ -178,10 +180,17 @@ const char* getOSVersionString()
     return host.release;
 }
 
+uint32_t SystemRandom()
+{
+    // Before Linux 5.4, the kernel can lack entropy for minutes after the machine's start. Only its file gives numbers then.
+    uint32_t number;
+    return getrandom(&number, sizeof number, GRND_NONBLOCK) == sizeof number ? number : std::random_device("/dev/urandom")();
+}
+
 std::string InstallationFolder()
 {
     std::error_code error;  // if there is one, the path is empty
-    return std::filesystem::read_symlink("/proc/self/exe", error).parent_path();
+    return std::filesystem::canonical(program_invocation_name, error).parent_path();
 }
 
 static const char* Setting(const char* name)

@@ -58,6 +58,7 @@ struct RTMemStats {
 int32_t GetRTMemStats(RTMemStats* stats);  // in bytes; returns 0 on success
 
 const char* getOSVersionString();
+uint32_t SystemRandom();           // from the kernel's random source; never waits, and needs no free file descriptor
 std::string InstallationFolder();  // path on the host of the folder with the engine that runs; empty if unknown
 
 // These settings come from environment variables, set by whoever starts the engine.

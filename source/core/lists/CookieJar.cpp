@@ -1,10 +1,10 @@
 #include "core/lists/CookieJar.h"
 #include "core/DebugStream.h"
-#include "core/RandomGen.h"
 #include "core/memory/MemoryManager.h"
 #include "core/threads/Atomic.h"
 #include "core/threads/ThMutex.h"
 #include "core/times/Clock.h"
+#include "platform/Host.h"
 #include <atomic>
 #include <cstring>
 
