@@ -14,6 +14,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <string>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -29,8 +30,10 @@ struct Module {
     size_t digest;  // of the module's file
     int loads;  // 0 if it is no longer in use, but stays in memory
     std::vector<Module*> needed;  // modules to which it is linked, and which it keeps loaded
+    std::vector<Module*> toRelease{};  // the same, for the last release, which has to work without memory
     bool hasLastingCalls = false;  // its threads or timers may go on when no program uses it
     bool cleansUp = false;         // has a clean-up function
+    bool mayBeCalled = false;      // although no program uses it, as FindWhichMayBeCalled last found
     uintptr_t begin = 0, size = 0;  // place in memory; unknown for the engine
 
     bool Holds(const void* address) const { return uintptr_t(address) - begin < size; }
@@ -77,19 +80,20 @@ static bool HandlesSignals(const Module* module)
     return false;
 }
 
-// Returns the libraries whose code may be called although no program uses them. If one is linked to another, that
+// Finds the libraries whose code may be called although no program uses them. If one is linked to another, that
 // one's threads may call both, unless a clean-up function ends that.
-static std::vector<const Module*> ModulesThatMayBeCalled()
+static void FindWhichMayBeCalled()
 {
-    std::vector<const Module*> found;
-    const auto isFound = [&](const Module* module) { return std::ranges::count(found, module); };
-    for (const Module* const module : Modules())  // each comes behind those to which it is linked
-        if (module->hasLastingCalls || HandlesSignals(module) || (!module->cleansUp && std::ranges::any_of(module->needed, isFound)))
-            found.push_back(module);
-    return found;
+    for (Module* const module : Modules())  // each comes behind those to which it is linked
+        module->mayBeCalled = module->hasLastingCalls || HandlesSignals(module) ||
+                              (!module->cleansUp && std::ranges::any_of(module->needed, &Module::mayBeCalled));
 }
 
-bool DoesAnyModuleStay() { return !ModulesThatMayBeCalled().empty(); }
+bool DoesAnyModuleStay()
+{
+    FindWhichMayBeCalled();
+    return std::ranges::any_of(Modules(), &Module::mayBeCalled);
+}
 
 static bool IsLoaded(MODULE_ID module) { return std::count(Modules().begin(), Modules().end(), module); }
 
@@ -403,7 +407,7 @@ static void ForgetNeeded(std::string& library, const std::string& name)
 
 // Looks for the symbol in the libraries, and then in those to which they are linked. Returns null if none has
 // it.
-static void* FindIn(const std::vector<Module*>& libraries, const char* name)
+static void* FindIn(std::span<Module* const> libraries, const char* name)
 {
     for (const Module* const library : libraries)
         if (void* const address = dlsym(library->handle, name); address && library->Holds(address))
@@ -417,7 +421,7 @@ static void* FindIn(const std::vector<Module*>& libraries, const char* name)
 int32_t moduleSymbolFind(MODULE_ID module, const char* name, char** value)
 {
     std::lock_guard lock(gModulesLock);
-    void* address = IsLoaded(module) ? FindIn({module}, name) : nullptr;
+    void* address = IsLoaded(module) ? FindIn({&module, 1}, name) : nullptr;
     if (!address && IsLoaded(module))
         address = dlsym(module->handle, name);  // in the engine, or in a library of the host
     if (!address)
@@ -691,12 +695,14 @@ MODULE_ID Loader::Take(const Module& wanted, std::string& library, std::string* 
 {
     for (Module* const module : Modules())
         if (module->name == wanted.name && module->folder == wanted.folder && module->digest == wanted.digest && module->needed == wanted.needed) {
+            module->toRelease = module->needed;
             module->loads++;
             return module;
         }
     PreferOwnNames(library);
     // Allocate first: if memory ran out after loading, the library could never be unloaded.
     std::unique_ptr<Module> made(new Module(wanted));
+    made->toRelease = made->needed;
     Modules().reserve(Modules().size() + 1);
     BindToNeeded(library, made->needed);
     KeepOwnVariables(library);
@@ -732,6 +738,7 @@ MODULE_ID Loader::Load(const std::string& path, std::string* reason)
     Module wanted{name, folder, nullptr, std::hash<std::string>{}(library), 1, {}};
     if (reason->empty())
         LoadNeeded(library, &wanted.needed, reason);
+    m_unneeded.reserve(m_unneeded.size() + wanted.needed.size());
     if (reason->empty())
         module = Take(wanted, library, reason);
     if (!module || module->loads > 1)  // its first load has counted them
@@ -776,9 +783,10 @@ int32_t VxFreeLibrary(MODULE_ID module, int32_t)
         if (--module->loads)
             return 0;
         (void)moduleInfoGet(module, &info);
-        needed = module->needed;
+        needed.swap(module->toRelease);
         const auto isLinked = [=](const Module* other) { return std::ranges::count(other->needed, module); };
-        if (!std::ranges::count(ModulesThatMayBeCalled(), module) && std::ranges::none_of(Modules(), isLinked)) {
+        FindWhichMayBeCalled();
+        if (!module->mayBeCalled && std::ranges::none_of(Modules(), isLinked)) {
             std::erase(Modules(), module);
             unloaded.reset(module);
         }
