@@ -139,7 +139,7 @@ static void UseConversions(void)
     BECOMES(float, long long, -1234.75f, -1234);   BECOMES(float, unsigned long long, 0x1p40f, 1ull << 40);
 }
 
-/* The numbers are volatile, too. */
+/* The numbers are volatile, as the compiler would divide them itself. */
 static void UseDivision(void)
 {
     static const volatile struct { unsigned long long dividend, divisor, quotient, rest; } cases[] = {
