@@ -20,6 +20,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <map>
+#include <regex>
 #include <sstream>
 #include <stdexcept>
 
@@ -69,8 +70,19 @@ static std::string FlatInteger(const DatumType& type, const std::string& text)
     return kept;
 }
 
+// Codes such as \n would remain two characters. Two backslashes begin an address, such as \\plant\tank.
+static void RefuseCodes(const std::string& text)
+{
+    static const std::regex kCode(R"(\\[\\"nrtx0-7])");
+    std::smatch code;
+    if (!text.starts_with("\\\\") && std::regex_search(text, code, kCode))
+        throw std::runtime_error("texts have no codes such as " + code.str() + " here. Add such characters in the code, as by AddText(&line, \"\\n\")");
+}
+
 std::string FlatValue(const DatumType& type, const std::string& text)
 {
+    if (type.td.IsString())
+        RefuseCodes(text);
     if (type.td.IsString() || (type.td.IsRefnumTag() && !type.IsSession()))  // the name of a session
         return BigEndian(text.size(), 4) + text;
     if (type.td.IsBool() && (text == "true" || text == "false"))
@@ -103,7 +115,7 @@ struct TypeRow {
     const char* cType;
     uint8_t copyRoutine;
     Holds holds;
-    const char* items = name;  // part of the C names of arrays. Units can't define types with names that are used here
+    const char* items = name;  // part of the C names of arrays. Units can't define types with these names
 };
 
 static const TDR& StringLogTD()
@@ -148,7 +160,7 @@ static constexpr TypeRow kTypes[] = {
     {"Waveform", GetAnalogWaveformTD, "struct Waveform", kCopyMeasured, kHandle},
     {"DigitalTable", GetDigitalTableTD, "struct DigitalTable", kCopyMeasured, kHandle},
     {"DigitalWaveform", DigitalWaveformTD, "struct DigitalWaveform", kCopyMeasured, kHandle},
-    {"Priority", GetKQPriorityEnumTD, "unsigned", kCopyLong, kPlain},
+    {"Priority", GetKQPriorityEnumTD, "unsigned", kCopyLong, kPlain, "U32"},
     {"StringLog", StringLogTD, "unsigned", kCopyLong, kPlain},
     {"UserEvent", GetUserEventRefTD, "unsigned", kCopyLong, kPlain},
     {"Connection", PlainReferenceTD<TDRTCPNetConnRefnum>, "unsigned", kCopyLong, kPlain, "U32"},
@@ -214,6 +226,8 @@ TDR Unnamed(const TDR& type)
     Check(unnamed.SetName(TDRName()));
     return unnamed.CheckIn();
 }
+
+bool HasArrayInC(const std::string& name) { return std::ranges::find(kTypes, name, &TypeRow::items) != std::end(kTypes); }
 
 DatumType FindDatumType(const std::string& name)
 {
@@ -281,7 +295,7 @@ DatumType ReferenceType(const std::string& kind, const DatumType& element)
     const auto found = kKinds.find(kind);
     if (found == kKinds.end())
         throw std::runtime_error("there is no type \"" + kind + "<...>\"");
-    return {.name = kind + "<" + element.name + ">", .td = found->second(element.td), .cType = "unsigned", .items = "U32", .copyRoutine = kCopyLong};
+    return {.name = kind + "<" + element.name + ">", .td = found->second(element.td), .cType = "unsigned", .items = "U32", .elements = {element}, .copyRoutine = kCopyLong};
 }
 
 // A reference without a name and without a session, followed by the library, its function and how to call it.

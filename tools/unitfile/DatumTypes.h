@@ -10,11 +10,14 @@ struct DatumType {
     std::string cType;
     std::string items;        // names of its arrays in C, such as DBLArray or DBLArray2
     std::vector<DatumType> fields = {};  // only for clusters defined in the description
-    std::vector<DatumType> elements = {};  // of an array: their type
+    std::vector<DatumType> elements = {};  // of an array, or of a reference to an object that holds values: their type
     uint8_t copyRoutine = 0;  // number of the engine's routine that copies such a value; 0 if it is copied according to its type
     bool flat = true;         // contains no handles
     bool isFixed = false;     // an array or text of a fixed size
     std::string origin = {};  // only for sessions of an outside library: where the engine finds the library's functions, flattened
+    // Only for types that a description defines: their declarations in C, and the name of that description, without ".unit". It is empty for
+    // the unit that the tool makes.
+    std::string declaration = {}, unit = {};
 
     int32_t Size() const { return td.DataSize(); }
     bool IsSession() const { return !origin.empty(); }
@@ -26,6 +29,7 @@ void Check(MgErr err);  // throws err if it isn't 0
 
 // All functions that follow throw std::runtime_error.
 DatumType FindDatumType(const std::string& name);                       // name may also be the file name of a class
+bool HasArrayInC(const std::string& name);                               // returns whether UnitCode.h has arrays of that name
 DatumType ArrayType(const DatumType& element, const std::string& sizes);  // sizes: "" or "," for any size, "2,3" for a fixed size
 DatumType TextType(const std::string& length);                          // a text of fixed length
 DatumType ReferenceType(const std::string& kind, const DatumType& element);  // for example a reference to a "Queue" of these elements

@@ -102,7 +102,9 @@ private:
     void ReadCopied(std::istringstream& words);
     void ReadLocal(std::istringstream& words);
     void ReadVariable(std::istringstream& words, UnitVariable::Kind kind);
-    void AddType(const DatumType& type, const std::string& declaration);
+    void Declare(const DatumType& type);
+    void DeclareAll(const std::vector<UnitDatum>& terminals);
+    void AddType(DatumType type, const std::string& declaration);
     void ReadCluster(std::istringstream& words);
     void ReadEnum(std::istringstream& words);
     void ReadQuantity(std::istringstream& words);
@@ -155,16 +157,38 @@ UnitDescription Reader::ReadOther(const std::string& unit)
     std::vector<std::string> users = m_users;
     users.push_back(unit);
     const std::string text = m_textOf(unit);
-    UnitDescription other;
     try {
-        other = Reader(m_textOf, std::move(users)).Read(text);
+        return Reader(m_textOf, std::move(users)).Read(text);
     } catch (const std::runtime_error& error) {
         throw std::runtime_error(unit + ".unit, " + error.what());
     }
-    for (const std::string& declaration : other.declarations)
-        if (std::ranges::find(m_unit.declarations, declaration) == m_unit.declarations.end())
-            m_unit.declarations.push_back(declaration);
-    return other;
+}
+
+static bool IsSame(const DatumType& a, const DatumType& b)
+{
+    return a.declaration == b.declaration && a.origin == b.origin && !a.td.CmpTD(b.td, kCmpInnerLabels | kCmpNoTypedefs);
+}
+
+// Makes a type known to the unit's code, behind those that it consists of. Several units may define the same one.
+void Reader::Declare(const DatumType& type)
+{
+    for (const std::vector<DatumType>* const parts : {&type.fields, &type.elements})
+        for (const DatumType& part : *parts)
+            Declare(part);
+    const auto known = std::ranges::find(m_unit.types, type.name, &DatumType::name);
+    if (type.declaration.empty() || (known != m_unit.types.end() && IsSame(*known, type)))
+        return;
+    if (known != m_unit.types.end()) {
+        const auto [first, second] = std::minmax(known->unit, type.unit);
+        throw std::runtime_error("the type " + type.name + " isn't the same in " + (first.empty() ? "this file" : first + ".unit") + " and " + second + ".unit. Change or rename one");
+    }
+    m_unit.types.push_back(type);
+}
+
+void Reader::DeclareAll(const std::vector<UnitDatum>& terminals)
+{
+    for (const UnitDatum& terminal : terminals)
+        Declare(terminal.type);
 }
 
 DatumType Reader::UseDefinition(const std::string& unit)
@@ -175,6 +199,7 @@ DatumType Reader::UseDefinition(const std::string& unit)
     const auto isIt = [&](const TypeDefinition& other) { return other.file == definition.file && other.library == definition.library; };
     if (std::ranges::none_of(m_unit.definitions, isIt))
         m_unit.definitions.push_back(definition);
+    Declare(definition.type);
     return definition.type;
 }
 
@@ -192,8 +217,11 @@ DatumType Reader::TypeNamed(const std::string& name)
         return TextType(name.substr(7));
     if (name == "Strings")  // older descriptions use this name
         return TypeNamed("String[]");
-    if (name.ends_with(".unit"))
-        return UnitReferenceType(ReadOther(upTo(name.size() - 5)).ConnectorPane());
+    if (name.ends_with(".unit")) {
+        const UnitDescription unit = ReadOther(upTo(name.size() - 5));
+        DeclareAll(unit.Terminals());
+        return UnitReferenceType(unit.ConnectorPane());
+    }
     const auto own = m_ownTypes.find(name);
     return own != m_ownTypes.end() ? own->second : FindDatumType(name);
 }
@@ -316,10 +344,14 @@ void Reader::ReadNode(std::istringstream& words)
     m_unit.nodes.push_back(node);
 }
 
-void Reader::AddType(const DatumType& type, const std::string& declaration)
+void Reader::AddType(DatumType type, const std::string& declaration)
 {
+    if (HasArrayInC(type.name))
+        throw std::runtime_error("all units already have a type " + type.name + ". Rename this one");
+    type.declaration = declaration + "ARRAYS_OF(" + type.name + ", " + type.cType + ")\n";
+    type.unit = m_users.empty() ? "" : m_users.back();
+    Declare(type);
     m_ownTypes.emplace(type.name, type);
-    m_unit.declarations.push_back(declaration + "ARRAYS_OF(" + type.name + ", " + type.cType + ")\n");
 }
 
 void Reader::ReadCluster(std::istringstream& words)
@@ -485,6 +517,9 @@ void Reader::ReadCall(std::istringstream& words)
         throw std::runtime_error("a global unit can't be called. Use its values by a line \"global\"");
     call.file = callee.file.empty() ? call.unit + ".kq" : callee.file;
     call.terminals = callee.Terminals();
+    for (const UnitDatum& terminal : call.terminals)
+        if (!call.unwired.contains(terminal.name) || !terminal.type.flat)  // the header has a table of all types with handles
+            Declare(terminal.type);
     call.library = callee.library;
     call.pane = callee.ConnectorPane();
     call.isSubroutine = callee.isSubroutine;
@@ -552,6 +587,7 @@ void Reader::ReadGlobal(std::istringstream& words)
         throw std::runtime_error(global.unit + ".unit is no global unit: it has no line \"kind global\"");
     global.library = unit.library;
     global.values = unit.Terminals();
+    DeclareAll(global.values);
     global.pane = unit.ConnectorPane();
     m_unit.globals.push_back(std::move(global));
 }
@@ -593,6 +629,8 @@ void Reader::ReadReference(std::istringstream& words)
     if (!m_users.empty())
         return;
     const UnitDescription unit = ReadOther(reference.unit);
+    if (reference.calls)
+        DeclareAll(unit.Terminals());
     reference.library = unit.library;
     reference.pane = unit.ConnectorPane();
     m_unit.references.push_back(std::move(reference));

@@ -12,7 +12,7 @@
 //                            AnxiousMemoryDeallocation, texts and arrays are empty again after each call; numbers are kept
 //   events Door              the record of an event structure, a struct EventNode. Each instance of the unit has its own
 //
-// Types, which later lines can use by their names:
+// Types, which later lines can use by their names. A unit that exchanges such values with others defines the same types as they do:
 //
 //   cluster Reading level DBL unit String    a cluster, with the names and types of its fields
 //   enum   Mode U16 Off Very_fast            named numbers, stored as U8, U16 or U32. The code calls them Mode_Off and Mode_Very_fast;
@@ -367,7 +367,7 @@ struct UnitDescription {
     std::vector<std::string> classes;
     TypeDefinition definition;                // set if the unit is a type definition
     std::vector<TypeDefinition> definitions;  // type definitions that the unit uses
-    std::vector<std::string> declarations;  // C declarations of the clusters in its data and calls
+    std::vector<DatumType> types;  // types that the code can use by name: the unit's own, and those of the values that it exchanges with other units
 
     std::vector<UnitDatum> Terminals() const;
     std::vector<UnitDatum> Kept() const;   // includes the values on wires

@@ -699,8 +699,8 @@ std::string CodeHeader(const std::string& name, const UnitDescription& unit)
     const UnitLayout layout(unit);
     const std::vector<UnitDatum> terminals = unit.Terminals(), kept = unit.Kept();
     std::string text = "/* Made from " + name + ": change that file instead. */\n#pragma once\n#include \"unitfile/UnitCode.h\"\n\n";
-    for (const std::string& declaration : unit.declarations)
-        text += declaration;
+    for (const DatumType& type : unit.types)
+        text += type.declaration;
     text += TypesInC(layout);
     for (uint32_t i = 0; i < terminals.size(); i++)
         text += PanelRoutines(terminals[i]) + TerminalAccess(terminals[i], layout, i);

@@ -172,10 +172,17 @@ TEST(UnitDescriptions, AreRefusedWithTheReason)
         {"input step U64 99999999999999999999\n", "line 1: 99999999999999999999 is too large for U64"},
         {"input step SGL 1e60\n", "line 1: 1e60 is too large for SGL"},
         {"input step SGL -1e-60\n", "line 1: -1e-60 is too small for SGL"},
+        {"input question String \"*IDN?\\n\"\n", "line 1: texts have no codes such as \\n here"},
+        {"cluster Error code I32\n", "line 1: all units already have a type Error"},
+        {"cluster Batch litres DBL grain String\nclump Main\ncall Check check\n", "line 3: the type Batch isn't the same in this file and check.unit. Change or rename one"},
+        {"clump Main\nkeep tool check.unit\ncluster Batch litres DBL\nfixed Gain signed 16 4\n", "line 4: the type Gain isn't the same in this file and check.unit"},
+        {"clump Main\ncall Check check\nglobal Limits limits\n", "line 3: the type Batch isn't the same in check.unit and limits.unit"},
     };
     const fs::path folder = root.HostPath(), unit = folder / "mine.unit", header = folder / "mine.h";
     std::ofstream(folder / "door.unit") << "clump Main\ncall Lift lift\n";
     std::ofstream(folder / "lift.unit") << "clump Main\ncall Mine mine\n";
+    std::ofstream(folder / "check.unit") << "cluster Batch litres DBL\ninput batch Batch\nfixed Gain signed 16 8\ninput gain Gain\nclump Main\n";
+    std::ofstream(folder / "limits.unit") << "kind global\ncluster Batch number I32\ninput batch Batch\n";
     for (const auto& c : cases) {
         std::ofstream(unit) << c.text;
         Program tool((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", folder.c_str(), unit.c_str());
@@ -186,6 +193,22 @@ TEST(UnitDescriptions, AreRefusedWithTheReason)
     std::ofstream(unit) << "reentrant pool\n" << cases[0].text;
     EXPECT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", folder.c_str(), unit.c_str()).End(), 0);
     EXPECT_TRUE(fs::exists(header));
+}
+
+// Several units may define the same type, in any order, or different ones of the same name that they don't pass to each other.
+TEST(UnitDescriptions, ShareTypes)
+{
+    const std::string phase = "enum Phase U16 Idle Done\n", batch = "cluster Batch phase Phase name String\n";
+    const TempRoot root;
+    const std::string folder = root.HostPath(), unit = folder + "/mine.unit", source = folder + "/mine.c";
+    std::ofstream(folder + "/plant.unit") << "kind global\nenum State U8 On Off\n" + phase + batch + "input batches Batch[]\n";
+    std::ofstream(folder + "/pump.unit") << "enum State U8 Empty Full\nkeep state State\n" + phase + batch + "input batch Batch\noutput side State\nclump Main\n";
+    std::ofstream(unit) << "call Pump pump without side\n" + phase + "global Plant plant\nenum State U16 Day Night\n" + batch + "keep batch Batch\nclump Main\n";
+    Program tool((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", folder.c_str(), unit.c_str());
+    ASSERT_EQ(tool.End(), 0) << tool.Seen();
+    std::ofstream(source) << "#include \"mine.h\"\nResumePoint Main(struct QElement* element) { batch.phase = Phase_Done; return State_Night ? Call_Pump(&batch, EndRun) : 0; }\n";
+    HostCommand compiler("powerpc-linux-gnu-gcc -fsyntax-only -ffreestanding -I'" + std::string(gSourceFolder) + "/source' -I'" + gSourceFolder + "/tools' -I'" + gBuildFolder + "/unitcode' " + source);
+    EXPECT_EQ(compiler.EndByItself(), 0) << compiler.Seen();
 }
 
 // Mistakes in a unit's code get a short explanation, also those that the compiler alone reports at length or not at all.
