@@ -4,23 +4,25 @@
 
 static ResumePoint Answer(struct QElement* element);
 
-/* Who has said a name before the program is stopped still gets an answer. More than a hundred are too many: the program has to end. */
-static ResumePoint Hear(struct QElement* element)
+static ResumePoint Hear(struct QElement* element) { return ReadLineFrom(caller, 60000, &name, Answer); }
+
+static ResumePoint TakeNextCaller(void)
 {
-    late = IsStopped() ? late + 1 : 0;
-    if (!NetworkError() && late <= 100)
-        return ReadLineFrom(caller, 60000, &name, Answer);
-    Disconnect(&caller);  /* he has gone, or was silent for a minute */
+    Disconnect(&caller);
     return IsStopped() ? RunIsDone() : AcceptFrom(door, kForEver, &caller, Hear);
 }
 
+static ResumePoint Answered(struct QElement* element) { return NetworkError() ? TakeNextCaller() : Hear(element); }
+
+/* Who has said a name before the program is stopped still gets an answer. More than a hundred are too many: the program has to end. */
 static ResumePoint Answer(struct QElement* element)
 {
-    if (NetworkError())
-        return Hear(element);
+    late = IsStopped() ? late + 1 : 0;
+    if (NetworkError() || late > 100)
+        return TakeNextCaller();  /* he has gone, or was silent for a minute */
     SetText(&answer, "");
     AddValue(&answer, "Hello %s!\n", name);
-    return WriteTo(caller, 5000, answer, Hear);
+    return WriteTo(caller, 5000, answer, Answered);
 }
 
 ResumePoint Greet(struct QElement* element)

@@ -410,9 +410,10 @@ int32_t DBPrintf(const char* format, ...)
         const Temporarily printing(&gInDBPrintf, true);
         va_list args;
         va_start(args, format);
-        const bool isCut = FormatIntoBuffer(gTmpBuf, sizeof gTmpBuf - 1, format, args) > kLongest;
+        const int32_t length = FormatIntoBuffer(gTmpBuf, sizeof gTmpBuf - 1, format, args);
         va_end(args);
-        if (isCut)
+        std::replace(gTmpBuf, gTmpBuf + length, '\0', ' ');  // a program may print the bytes of a packet
+        if (length > kLongest)
             std::strcpy(gTmpBuf + kLongest - kRestIsMissing.size(), kRestIsMissing.data());
         ShowLine(gTmpBuf);
     }

@@ -31,6 +31,7 @@ constexpr int kCrashes[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT};
 constexpr size_t kRoomForCrash = 64 << 10;
 struct sigaction gFormerActions[std::size(kCrashes)];
 const ucontext_t* gCrash;  // registers of the thread whose crash is being described
+bool gHasUsedNullAddress;
 void (*gDescribeCrash)();
 
 void TellThatDescriptionFailed()
@@ -47,7 +48,9 @@ void Crashed(int signal, siginfo_t* info, void* context)
     static std::atomic<pid_t> describing;
     pid_t first = 0;
     if (describing.compare_exchange_strong(first, gettid())) {
+        constexpr uintptr_t kFirstPage = 4096;
         gCrash = static_cast<const ucontext_t*>(context);
+        gHasUsedNullAddress = signal == SIGSEGV && info->si_code > 0 && reinterpret_cast<uintptr_t>(info->si_addr) < kFirstPage;
         gDescribeCrash();
     }
     // Wait here if another thread has crashed: the process ends in a moment. The same thread comes here again
@@ -309,6 +312,8 @@ bool NameLibraryThatCrashed(char* name, size_t size)
     }
     return isFound;
 }
+
+bool HasUsedNullAddress() { return gHasUsedNullAddress; }
 
 std::string_view WhereItCrashed()
 {

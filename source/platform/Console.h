@@ -33,6 +33,8 @@ void AllowExit();
 // For the description of a crash. Names the outside library in which the thread was, or which it had called when
 // the engine's own code failed. Returns false if the crash came from a program or the engine.
 bool NameLibraryThatCrashed(char* name, size_t size);
+// For the same. Returns whether the thread used the memory at address 0, or just behind it.
+bool HasUsedNullAddress();
 // For the same. Returns a line with the addresses at which the thread was: the instruction's, the link register's, and
 // those of the callers. In an outside library they count from its beginning. docs/service.md shows how to name the
 // lines of the engine's code.

@@ -345,8 +345,9 @@ TEST(DBPrintf, WritesOnTheConsoleWhileDebuggingIsOn)
                   Report(kDWarn, "bad");
                   EXPECT_EQ(DBPrintf("%s", longest.c_str()), 4);
                   EXPECT_EQ(DBPrintf("%sx", longest.c_str()), 5);
+                  EXPECT_EQ(DBPrintf("%p to %d", "\x03" "a\0b", 7), 6);
               }),
-              "7 abc\ntrace\nsource/a/File.cpp(12) : DWarn: bad\n" + longest + "\n" + longest.substr(end.size()) + end + "\n");
+              "7 abc\ntrace\nsource/a/File.cpp(12) : DWarn: bad\n" + longest + "\n" + longest.substr(end.size()) + end + "\na b to 7\n");
     gDebugging = 0;
     EXPECT_THAT(Mirror(), testing::StartsWith("7 abc\ntrace\nsource/a/File.cpp(12) : DWarn: bad\nxxx"));
 }

@@ -128,12 +128,13 @@ static inline int ReplaceFileText(struct PathRef* path, const void* text, int ty
         error = FStringToPath(name, &made);
     if (!error) {
         error = WriteTextAs(made, kReplaceOrCreateFile, text, type);
-        if (!error)
+        /* Another program may take away the former file meanwhile, and then the new one. */
+        if (!error && (error = FPMove(made, path, 0, 1, 0)) == kNoSuchFile)
             error = FPMove(made, path, 0, 1, 0);
         if (error)
             FPDeleteWithContents(made, 0);
-        else
-            error = FlushFile(path);  /* the disk must also have the new file's name */
+        else if ((error = FlushFile(path)) == kNoSuchFile)  /* the disk must also have the new file's name */
+            error = 0;
     }
     DSDisposeHandle(name);
     FreeValue(typeOfPath, &made, sizeof made);
@@ -430,10 +431,11 @@ static inline int TakeValueAtAs(struct LStr** text, int* place, const char* form
     return isThere;
 }
 /* Copies the next count bytes, or all that are left, to another text, and moves the place behind them:
-   TakeBytesAt(line, &place, 12, &packet); If both texts are the same, only these bytes remain in it. */
+   TakeBytesAt(line, &place, 12, &packet); If both texts are the same, only these bytes remain in it. Returns 4 if none were left. */
 static inline int TakeBytesAt(struct LStr** text, int* place, int count, struct LStr*** to)
 {
     const int before = PlaceIn(text, *place), left = TextLength(text) - before, taken = count < 0 ? 0 : count < left ? count : left;
+    enum { kEndOfText = 4 };
     int error = 0;
     if (text && *to == text) {
         memmove((*text)->str, (*text)->str + before, taken);
@@ -443,5 +445,5 @@ static inline int TakeBytesAt(struct LStr** text, int* place, int count, struct 
         error = AddBytes(to, TextStart(text) + before, taken);
     }
     *place = before + (error ? 0 : taken);
-    return error;
+    return !error && count > 0 && !left ? kEndOfText : error;
 }

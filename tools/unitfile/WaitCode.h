@@ -291,7 +291,17 @@ static inline int IsClumpBusy(struct QElement* clump)
     return IsClumpCalling(clump) || IsClumpDue(clump) || IsClumpRunning(clump) || IsClumpCalling(clump) || *timesDue != before;
 }
 
-/* Starts a clump, from anywhere in the code. It may also start itself as the last thing that it does. A clump
+/* A clump begins without the results of calls that it made before it last ended: see NetworkError, ReferenceError,
+   QueueTimeIsUp and CallError. */
+static inline void ForgetResults(struct ClumpState* state, struct QElement* clump)
+{
+    state->networkError = state->referenceError = 0;
+    state->lastQueueWait = 0;
+    if (clump->paramTable == &kRefusedCall)
+        clump->paramTable = 0;
+}
+
+/* Starts a clump, from anywhere in the code but the clump itself, which would run twice then. A clump
    that has ended seems to run until its thread goes on, which takes long on a busy machine. So this waits
    before it takes the clump for one that computes. Only one at a time looks whether a clump is idle and starts it: others
    would find it idle, too. */
@@ -305,8 +315,10 @@ static __attribute__((noinline, unused)) void StartClump(int number, const char*
     }
     while (__atomic_exchange_n(&signals->isStarting, 1, __ATOMIC_ACQUIRE))
         RealWait(0, MilliSecs() + 1, MilliSecs(), 0);  /* a critical clump must let the one go on that has the turn */
-    const int isBusy = (clump != gElement ? IsClumpBusy(clump) : IsClumpDue(clump)) || signals->clumps[number].next;
+    struct ClumpState* state = &signals->clumps[number];
+    const int isBusy = clump == gElement || IsClumpBusy(clump) || state->next;
     if (!isBusy) {
+        ForgetResults(state, clump);
         clump->resumePoint = run;
         CondSchedClmp(clump, -1, 1, 0, gElement);
     }
@@ -428,7 +440,7 @@ static inline void BeginSignals(struct UnitSignals* signals)
     for (unsigned i = 0; i <= gDataSpace->clumpCount; i++) {
         signals->clumps[i].next = 0;
         signals->clumps[i].knowsOfStop = signals->clumps[i].hasTold = 0;
-        signals->clumps[i].networkError = signals->clumps[i].referenceError = 0;
+        ForgetResults(&signals->clumps[i], i < gDataSpace->clumpCount ? &gDataSpace->clumps[i] : &gDataSpace->entry.callee);
     }
 }
 static __attribute__((noinline, unused)) void EndSignals(struct UnitSignals* signals)

@@ -24,6 +24,8 @@ static void Write(std::string_view line)
 struct Cause {
     explicit Cause(const QElement& clump)
     {
+        if (HasUsedNullAddress())
+            std::snprintf(text, sizeof text, ": it used a null address, such as that of an empty text or array");
         const auto* const place = static_cast<const DivisionPlace*>(clump.savedResumePoint);
         if (clump.codeWord != kDividesByZero || !place)
             return;

@@ -15,10 +15,18 @@ static bool Waits(const DSHeader& header, const QElement& clump)
     return (cleanups && cleanups[clump.index - 1].proc) || clump.waitedDataSpace || (clump.state >= kQESuspended && clump.state <= kQESuspendedForNotice);
 }
 
-// Returns whether a thread runs the clump, or a unit that it has called, or will do so at once.
-static bool Computes(const DSHeader&, const QElement& clump)
+// Returns whether a thread runs the clump itself, or will do so at once.
+static bool ComputesItself(const DSHeader&, const QElement& clump)
 {
     bool isRunning = __atomic_load_n(&clump.isDue, __ATOMIC_RELAXED) == kDueToRun;
+    ForEachEContext([&](const EContext* runner) { isRunning |= runner->running == &clump; });
+    return isRunning;
+}
+
+// The same, also for a unit that the clump has called.
+static bool Computes(const DSHeader& header, const QElement& clump)
+{
+    bool isRunning = ComputesItself(header, clump);
     ForEachEContext([&](const EContext* runner) {
         const QElement* running = runner->running;
         while (running && running != &clump)
@@ -44,10 +52,13 @@ static void TellOf(const Gexon& unit)
 {
     const DSHeader* const header = unit.m_execution.dataBlock ? unit.m_execution.dataBlock->Header() : nullptr;
     const KQExecState state = unit.m_execution.GetKQExecState();
-    if (!header || (!HasOwnRun(state) && state != kKQSuspended))
+    const bool isCalled = !HasOwnRun(state) && state != kKQSuspended;
+    if (!header || (isCalled && !header->running))
         return;
-    const std::string computing = ClumpsThat(Computes, "compute", *header);  // only these can keep the engine from ending
-    TellUser(unit.FileName() + " still runs" + (computing.empty() ? ClumpsThat(Waits, "wait", *header) : computing), kDPrintf);
+    const std::string computing = ClumpsThat(isCalled ? ComputesItself : Computes, "compute", *header);  // only these can keep the engine from ending
+    const std::string busy = computing.empty() ? ClumpsThat(Waits, "wait", *header) : computing;
+    if (!isCalled || !busy.empty())  // of called units, only those that don't just wait for others
+        TellUser(unit.FileName() + " still runs" + busy, kDPrintf);
 }
 
 void TellWhichUnitsRun()

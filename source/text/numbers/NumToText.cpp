@@ -309,7 +309,7 @@ int32_t Magnitude(double x) { return x == 0 ? 1 : Abs(int32_t(std::log10(std::fa
 
 }  // namespace
 
-bool FitsFixedNotation(OrNull<const void*> value, NumType numType, int32_t width)
+bool FitsFixedNotation(OrNull<const void*> value, NumType numType, int32_t width, double least)
 {
     if (!value)
         return true;
@@ -327,9 +327,9 @@ bool FitsFixedNotation(OrNull<const void*> value, NumType numType, int32_t width
         return width > 2;
     if (std::isinf(z.first) || std::isinf(z.second))
         return width > 2 && numType != fX && numType != cX;
-    int32_t needed = Magnitude(z.first) + (z.first < 0);
+    int32_t needed = Magnitude(std::max(size, least)) + (z.first < 0);
     if (isComplex)
-        needed += 4 + Magnitude(z.second) + (z.second < 0);
+        needed += 4 + Magnitude(std::max(std::fabs(z.second), least)) + (z.second < 0);
     return needed <= width;
 }
 

@@ -19,8 +19,9 @@ int32_t NumToTextEx(OrNull<const void*> value, NumType numType, const KCode* kCo
                     uint8_t decimalPoint, OrNull<int32_t*> exponentInOut = nullptr);
 int32_t NumToText(OrNull<const void*> value, NumType numType, KCode kCode, char* to, int32_t size);  // with gDecimalPoint
 
-// Whether fixed notation needs at most about width characters in front of the decimal point.
-bool FitsFixedNotation(OrNull<const void*> value, NumType numType, int32_t width);
+// Whether fixed notation needs at most about width characters in front of the decimal point. A small number needs as many as it has
+// zeros behind the point, so that it isn't shown as 0; numbers below `least` only need as many as that one.
+bool FitsFixedNotation(OrNull<const void*> value, NumType numType, int32_t width, double least = 0);
 
 // Write an integer in base 2, 8, 10 or 16. The 64-bit types are read as 8 bytes, all others as an
 // int32_t. size includes one byte for a 0 behind the digits.

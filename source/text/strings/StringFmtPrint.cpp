@@ -482,7 +482,8 @@ int16_t KCodeOfConversion(const Directive& d, NumType numType, OrNull<const void
     case 'o': return kOctalKCode;
     case 'b': return kBinaryKCode;
     case 'f': case 'F':
-        if (FitsFixedNotation(value, numType, d.width ? d.width - 1 : 18))
+        // Who asks for two digits behind the point wants to see 0.00 in place of 1.2E-12.
+        if (FitsFixedNotation(value, numType, d.width ? d.width - 1 : 18, d.width || d.precision >= 0 ? 1 : 0))
             return FixedKCode(d.precision < 0 ? 6 : std::min<int32_t>(d.precision, kMaxKCodePrecision));
     }
     int32_t digits = d.precision >= 0 ? d.precision : d.width > 6 ? d.width - 6 : 6;

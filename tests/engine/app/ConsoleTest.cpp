@@ -71,13 +71,21 @@ TEST_F(ConsoleTest, ACrashOfTheEngineItselfIsToldWithItsPlaceInTheSource)
     EXPECT_EQ(engine.End(), -1);
 }
 
-TEST_F(ConsoleTest, ADivisionByZeroIsNamedWithItsPlace)
+class CauseOfACrash : public ConsoleTest, public testing::WithParamInterface<std::pair<const char*, const char*>> {};
+
+TEST_P(CauseOfACrash, IsTold)
 {
-    std::ofstream(m_root.HostPath() / "c/crash.txt") << "divides";
+    const auto& [way, cause] = GetParam();
+    std::ofstream(m_root.HostPath() / "c/crash.txt") << way;
     Program engine(ENGINE_PROGRAM, Installed("crashes").c_str());
-    EXPECT_TRUE(engine.WaitFor("The engine crashed in crashes.kq, clump 2: division by zero in crashes.c, line ")) << engine.Seen();
+    EXPECT_TRUE(engine.WaitFor(std::string("The engine crashed in crashes.kq, clump 2: ") + cause)) << engine.Seen();
     EXPECT_EQ(engine.End(), -1);
 }
+
+INSTANTIATE_TEST_SUITE_P(Causes, CauseOfACrash, testing::Values(
+    std::pair("divides", "division by zero in crashes.c, line "),
+    std::pair("reads", "it used a null address, such as that of an empty text or array\n")),
+    [](const auto& info) { return std::string(info.param.first); });
 
 TEST_F(ConsoleTest, AnErrorThatStopsAProgramIsExplained)
 {

@@ -23,7 +23,7 @@ TEST_F(RunningUnitsTest, AreNamedWithTheClumpsThatWait)
     RemoveUnit(idle);
 }
 
-// Its first clump waits, and one of the next two has called a unit that counts until it is stopped.
+// Its first clump waits, and one of the next two has called a unit that counts until it is stopped. That one is named, too.
 TEST_F(RunningUnitsTest, AreNamedWithTheClumpThatComputesIfThereIsOne)
 {
     Place("sum.kq");
@@ -34,7 +34,8 @@ TEST_F(RunningUnitsTest, AreNamedWithTheClumpThatComputesIfThereIsOne)
     std::string lines;
     const auto isNamed = [&] {
         const size_t place = lines.find("bequeaths.kq still runs: its clump ");
-        return place != lines.npos && lines.find(" computes", place) == lines.find_first_not_of("23", place + 35);
+        return place != lines.npos && lines.find(" computes", place) == lines.find_first_not_of("23", place + 35) &&
+            lines.find("endless.kq still runs: its clump 1 computes") != lines.npos;
     };
     RunForAWhileUntil([&] {
         TellWhichUnitsRun();
@@ -42,6 +43,7 @@ TEST_F(RunningUnitsTest, AreNamedWithTheClumpThatComputesIfThereIsOne)
         return isNamed();
     });
     EXPECT_TRUE(isNamed()) << lines;
+    EXPECT_EQ(lines.find("sum.kq"), lines.npos) << lines;
     EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
     RunForAWhileUntil([=] { return !IsActive(unit); });
 }

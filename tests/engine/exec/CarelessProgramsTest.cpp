@@ -79,6 +79,20 @@ TEST_F(CarelessPrograms, MakeTextsWhileTheyReadThoseOfThePanel)
     }
 }
 
+TEST_F(CarelessPrograms, BeginEachRunWithoutResultsOfTheLastOne)
+{
+    enum { kStale, kBegun };
+    Load("sum.kq");
+    Gexon* const unit = Load("relives.kq");
+    for (int32_t run = 1; run <= 2; run++) {
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+        RunUntil([=] { return Get(unit, kBegun) == run; });
+        EXPECT_FALSE(Get<bool>(unit, kStale)) << run;
+        EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+        RunUntil([=] { return !IsActive(unit); });
+    }
+}
+
 TEST_F(CarelessPrograms, TellErrorsOfTheNetworkFromThoseOfUnits)
 {
     Load("sum.kq");

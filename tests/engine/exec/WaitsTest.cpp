@@ -130,12 +130,13 @@ TEST_F(Waits, ForWhatHasHappenedAreOverAtOnce)
 
 TEST_F(Waits, AClumpThatIsStartedAgainBeginsAnew)
 {
-    enum { kBegun, kEnded };
+    enum { kBegun, kEnded, kStale };
     Gexon* const unit = Load("restarts.kq");
     for (int32_t run = 0; run < 2; run++) {
         RunToEnd(unit);
         EXPECT_EQ(Get(unit, kBegun), 3);
         EXPECT_EQ(Get(unit, kEnded), 3);
+        EXPECT_EQ(Get(unit, kStale), 0) << "the clump found results of calls from before";
     }
 }
 

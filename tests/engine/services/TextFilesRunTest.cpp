@@ -53,6 +53,27 @@ private:
     static inline std::atomic<uint32_t> s_seen;
 };
 
+// Takes the file away as soon as a new one has been written for it, as a program does that waits for files in a folder.
+class WhoTakesFiles {
+public:
+    explicit WhoTakesFiles(const std::string& file)
+    {
+        s_file = file;
+        s_isWritten = false;
+        gFileRefuseProc = [](FileStep step, uint32_t*) {
+            s_isWritten = s_isWritten || step == FileStep::kSync;
+            if (step == FileStep::kOpen && s_isWritten && !unlink(s_file.c_str()))
+                s_isWritten = false;
+            return 0;
+        };
+    }
+    ~WhoTakesFiles() { gFileRefuseProc = nullptr; }
+
+private:
+    static inline std::string s_file;
+    static inline std::atomic<bool> s_isWritten;
+};
+
 class TextFilesRun : public RunningEngine {
 protected:
     enum { kLine, kAppends, kError, kSize, kLines, kBytes };
@@ -157,10 +178,20 @@ TEST_F(TextFilesRun, BytesStayAsTheyAre)
     EXPECT_EQ(Get(m_jots, kLines), 3);
 }
 
+TEST_F(TextFilesRun, AFileThatSomebodyTakesAtOnceIsWritten)
+{
+    for (const bool isThereBefore : {false, true}) {
+        if (isThereBefore)
+            EXPECT_EQ(Jot("the former text", false), kNoErr);
+        const WhoTakesFiles taker(RootFolder() + "/c/jots.txt");
+        EXPECT_EQ(Jot("the text", false), kNoErr) << isThereBefore;
+    }
+}
+
 // The program keeps a position in the text, not a view of it, as the text may change or end while packets are taken from it.
 TEST_F(TextFilesRun, PacketsAreTakenOffALongText)
 {
-    enum { kText, kCutAt, kKeepsOne, kPackets, kBytes, kLeft };
+    enum { kText, kCutAt, kKeepsOne, kPackets, kBytes, kLeft, kPairs };
     Gexon* const takes = Load("takes.kq");
     std::string line;
     for (int i = 0; i < 1000; i++)
@@ -183,5 +214,6 @@ TEST_F(TextFilesRun, PacketsAreTakenOffALongText)
         EXPECT_EQ(Get(takes, kPackets), c.packets);
         EXPECT_EQ(Get(takes, kBytes), c.bytes);
         EXPECT_EQ(Get(takes, kLeft), c.left);
+        EXPECT_EQ(Get(takes, kPairs), (c.left + 1) / 2);
     }
 }

@@ -34,6 +34,7 @@ TEST(StringFmtPrint, PrintsRealNumbers)
     EXPECT_EQ(Print("%.40e", 1.0 / 3), "3.3333333333333331E-1");
     EXPECT_EQ(Print("%8.3f|%-8.1f|%08.2f", 3.14159, 2.25, -1.5), "   3.142|2.2     |-0001.50");
     EXPECT_EQ(Print("%5.1f", 123456.0), "1.2E+5");  // too wide for fixed notation
+    EXPECT_EQ(Print("%8.2f|%.2f|%1.1f|%8.2f", 1.2e-12, 5e-19, 0.0, -1e-300), "    0.00|0.00|0.0|   -0.00");
     const double infinity = std::numeric_limits<double>::infinity();
     EXPECT_EQ(Print("%f %e %5f", infinity, -infinity, std::numeric_limits<double>::quiet_NaN()), "Inf -Inf   NaN");
 }

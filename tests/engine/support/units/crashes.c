@@ -21,6 +21,8 @@ static void CrashBy(char letter)
         __builtin_trap();
     else if (letter == 'd')  /* divides by zero */
         block /= first;
+    else if (letter == 'r')  /* reads the length of an empty text */
+        block = (*none)->cnt;
     else if (letter == 'u')  /* unaligned number that clumps share */
         __atomic_add_fetch((int*)(block + 1), 1, __ATOMIC_RELAXED);
     else if (letter == 's')  /* loses its stack, and calls the engine */

@@ -17,5 +17,9 @@ ResumePoint Main(struct QElement* element)
     Set_packets(packets);
     Set_bytes(bytes);
     Set_left(TextLength(text) - place);
+    int pairs = 0;
+    while (!TakeBytesAt(text, &place, 2, &packet))
+        pairs++;
+    Set_pairs(pairs);
     return RunIsDone();
 }
