@@ -134,22 +134,81 @@ TEST_F(FrontDoor, RunKeepsWhatTheProgramHasWritten)
 TEST_F(FrontDoor, RunBuildsChangedFilesWithOlderDates)
 {
     TakeRun("pump-2.0");
-    // This stand-in for the build goes by dates, as the real one does. A file of the program names the unit that it takes.
-    PutScript("tools/build", "for target; do :; done\nkq=build/test/programs/${target#program-}/pump-2.0.kq\nunit=pump-2.0/parts/unit.h\n"
-                             "if [ -e $kq ] && [ ! $unit -nt $kq ]; then exit; fi\nsleep 0.2\nmkdir -p ${kq%/*}\ncp '" + UNIT_FILES + "/'$(cat $unit).kq $kq.new\nmv $kq.new $kq\n"
-                             "ln -sfn '" + gBuildFolder + "/engine' '" + gBuildFolder + "/resources' build/test\n");
-    const fs::path unit = m_checkout / "pump-2.0/parts/unit.h", copied = m_checkout / "build/run/pump-2.0/c/pump-2.0/pump-2.0.kq";
-    Put("pump-2.0/parts/unit.h", "hello");
     fs::create_directory_symlink(".", m_checkout / "pump-2.0/self");  // a search for files reports an error then
-    RunOnce("pump-2.0");
-    const fs::path built = fs::directory_iterator(m_checkout / "build/test/programs")->path() / "pump-2.0.kq";
-    for (const auto& [name, age] : {std::pair("pump-2.0", std::chrono::milliseconds(3'600'000)), std::pair("hello", std::chrono::milliseconds(100))}) {
-        const fs::file_time_type last = fs::last_write_time(built);
-        Put("pump-2.0/parts/unit.h", name);
-        fs::last_write_time(unit, last - age);  // the second one was saved while the first was built
+    const fs::path copied = m_checkout / "build/run/pump-2.0/c/pump-2.0/pump-2.0.kq";
+    for (const char* const header : {"pump-2.0/parts/unit.h", "common parts/unit.h"}) {
+        const fs::path unit = m_checkout / header;
+        // This stand-in for the build goes by dates, as the real one does, and lists headers as the compiler does. The header names the unit that it takes.
+        PutScript("tools/build", "for target; do :; done\nkq=build/test/programs/${target#program-}/pump-2.0.kq\nunit='" + unit.string() + "'\n"
+                                 "if [ -e $kq ] && [ ! \"$unit\" -nt $kq ]; then exit; fi\nsleep 0.2\nmkdir -p ${kq%/*}\ncp '" + UNIT_FILES + "/'$(cat \"$unit\").kq $kq.new\nmv $kq.new $kq\n"
+                                 "printf 'pump.code: \\\\\\n pump.c \\\\\\n %s\\n' \"$(echo \"$unit\" | sed 's/ /\\\\ /g')\" > ${kq%/*}/pump.o.d\n"
+                                 "ln -sfn '" + gBuildFolder + "/engine' '" + gBuildFolder + "/resources' build/test\n");
+        Put(header, "hello");
         RunOnce("pump-2.0");
-        EXPECT_TRUE(Contents(copied) == Contents(fs::path(UNIT_FILES) / (std::string(name) + ".kq"))) << name;
+        const fs::path built = fs::directory_iterator(m_checkout / "build/test/programs")->path() / "pump-2.0.kq";
+        for (const auto& [name, age] : {std::pair("pump-2.0", std::chrono::milliseconds(3'600'000)), std::pair("hello", std::chrono::milliseconds(100))}) {
+            const fs::file_time_type last = fs::last_write_time(built);
+            Put(header, name);
+            fs::last_write_time(unit, last - age);  // the second one was saved while the first was built
+            RunOnce("pump-2.0");
+            EXPECT_TRUE(Contents(copied) == Contents(fs::path(UNIT_FILES) / (std::string(name) + ".kq"))) << header << ": " << name;
+        }
     }
+}
+
+// Otherwise the unit has the new description and the code for the former one, and could crash the engine.
+TEST_F(FrontDoor, RunBuildsAgainIfADescriptionChangesMeanwhile)
+{
+    TakeRun("pump-2.0");
+    const std::string build = Contents(m_checkout / "tools/build");
+    Put("tools/build", build + "echo built >> builds\n[ -s pump-2.0/pump-2.0.unit ] || echo '# changed' > pump-2.0/pump-2.0.unit\n");
+    for (const char* const builds : {"built\nbuilt\n", "built\nbuilt\nbuilt\n"}) {
+        RunOnce("pump-2.0");
+        EXPECT_EQ(Contents(m_checkout / "builds"), builds);
+    }
+}
+
+TEST_F(FrontDoor, TheProgramFindsWhatItsFolderHasAndNoMore)
+{
+    TakeRun("pump-2.0");
+    const fs::path own = m_checkout / "build/run/pump-2.0/c/pump-2.0", folder = m_checkout / "pump-2.0";
+    const char* const files[] = {"oat.txt", "recipes/light/pils no.\n1.txt", "recipes/log.csv", "old/a.txt"};
+    for (const char* const file : files)
+        Put((std::string("pump-2.0/") + file).c_str(), "1");
+    Put("pump-2.0/.git/config", "");
+    Put("common.txt", "2");
+    fs::create_symlink("../common.txt", folder / "common.txt");
+    fs::create_directory_symlink(m_checkout / "build", folder / "build");  // has the copies
+    fs::create_directory(folder / "results");
+    RunOnce("pump-2.0");
+    for (const char* const file : files)
+        EXPECT_EQ(Contents(own / file), "1") << file;
+    EXPECT_EQ(Contents(own / "common.txt"), "2");
+    EXPECT_TRUE(fs::is_directory(own / "results"));
+    EXPECT_FALSE(fs::exists(own / ".git") || fs::exists(own / "build"));
+
+    std::ofstream(own / "recipes/log.csv") << "of the program";
+    std::ofstream(own / "results/1.csv") << "of the program";
+    for (const char* const removed : {"oat.txt", "recipes", "old", "results"})
+        fs::remove_all(folder / removed);
+    Put("pump-2.0/old", "now a file");
+    RunOnce("pump-2.0");
+    EXPECT_FALSE(fs::exists(own / "oat.txt") || fs::exists(own / "recipes/light"));
+    EXPECT_EQ(Contents(own / "old"), "now a file");
+    EXPECT_EQ(Contents(own / "recipes/log.csv") + Contents(own / "results/1.csv"), "of the programof the program");
+}
+
+// The checkout can lie in the program's folder.
+TEST_F(FrontDoor, RunDoesNotCopyTheCheckoutIntoItself)
+{
+    TakeRun("pump-2.0");
+    const fs::path program = m_root.HostPath() / "pump-2.0";
+    fs::create_directory(program);
+    fs::rename(m_checkout, program / "engine");
+    std::ofstream(program / "pump-2.0.unit") << "";
+    HostCommand command("'" + program.string() + "/engine/run' '" + program.string() + "' | head -n 1; ls '" + program.string() + "/engine/build/run/pump-2.0/c/pump-2.0'");
+    EXPECT_EQ(command.EndByItself(), 0);
+    EXPECT_TRUE(command.Seen().ends_with("/c/tmp\npump-2.0.kq\n")) << command.Seen();
 }
 
 // The program would work with half a file from then on, since ./run takes that for the program's own work.
@@ -531,7 +590,7 @@ TEST_F(Installation, RunsAsTheOwnerOfItsFolderIfRootStartsItByHand)
         EXPECT_EQ(find.EndByItself(), 0);
         return find.Seen();
     };
-    Start("hello from unit 42");
+    EXPECT_NE(Start("hello from unit 42").find("The engine runs as root"), std::string::npos);
     EXPECT_NE(filesOfRoot(), "") << "a service keeps its rights";
 
     const std::string onTerminal = "script -qec \"echo \\$\\$; exec " + m_start;
@@ -623,6 +682,46 @@ TEST_F(FrontDoor, TheBuildIsWholeAgainAfterAnInterrupt)
         Put(added.c_str(), "");
         HostCommand again(build);
         EXPECT_TRUE(again.WaitFor(added)) << lost << " was removed, and the build didn't find the new file:\n" << again.Seen();
+    }
+}
+
+// Otherwise all later builds would keep what was made from the former text.
+TEST_F(FrontDoor, AFileThatIsSavedWhileAStepReadsItIsBuiltAgain)
+{
+    const std::string project = Contents(fs::path(gSourceFolder) / "CMakeLists.txt");
+    const size_t step = project.find("function(add_step ");
+    ASSERT_NE(step, std::string::npos);
+    TakeBuild(project.substr(step, project.find("endfunction()\n", step) + 14 - step) +
+              "add_step(made COMMAND ${CMAKE_SOURCE_DIR}/step DEPENDS in)\n"
+              "add_custom_target(all-made DEPENDS made)\n");
+    PutScript("step", "cat ../../in > read\ntouch begun\nwhile [ ! -e go ]; do sleep 0.1; done\nmv read made\n");
+    const std::string command = "cd '" + m_checkout.string() + "' && tools/build test all-made && cat build/test/made";
+    Put("in", "former");
+    HostCommand first(command);
+    for (LongWait wait; !fs::exists(m_checkout / "build/test/begun") && wait.GoesOn();)
+        usleep(1000);
+    Put("in", "new");
+    Put("build/test/go", "");
+    EXPECT_EQ(first.EndByItself(), 0);
+    EXPECT_TRUE(first.Seen().ends_with("\nformer")) << first.Seen();
+    HostCommand second(command);
+    EXPECT_EQ(second.EndByItself(), 0);
+    EXPECT_TRUE(second.Seen().ends_with("\nnew")) << second.Seen();
+}
+
+// Without a mend, CMake would configure again and again, or changes would be ignored until the former time comes again.
+TEST_F(FrontDoor, ChangesAreBuiltAfterTheClockWasSetBack)
+{
+    TakeBuild("add_custom_command(OUTPUT made COMMAND cp ${CMAKE_SOURCE_DIR}/in made DEPENDS in)\nadd_custom_target(all-made DEPENDS made)\n");
+    const std::string command = "cd '" + m_checkout.string() + "' && tools/build test all-made && cat build/test/made";
+    Put("in", "former");
+    EXPECT_EQ(HostCommand(command).EndByItself(), 0);
+    EXPECT_EQ(HostCommand("cd '" + m_checkout.string() + "' && find . -exec touch -hd '2 hours' {} + && ninja -C build/test -t restat && touch -d '2 hours' build/test/.ninja_log").EndByItself(), 0);
+    for (const char* const text : {"new", "newer"}) {
+        Put("in", text);
+        HostCommand build(command);
+        EXPECT_EQ(build.EndByItself(), 0);
+        EXPECT_TRUE(build.Seen().ends_with("\n" + std::string(text))) << build.Seen();
     }
 }
 
