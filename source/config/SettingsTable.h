@@ -28,7 +28,7 @@ inline constexpr SettingEntry kSettings[] = {
     {"AnxiousDisposeRTWriteHandle", 0},  // frees the memory of each message to a host at once
     {"AnxiousMemoryDeallocation", 0},  // runs free their memory when they end
     {"autoPreallocate", 0},  // new units have a clone for each caller from the start
-    {"CheckHighWaterMarks", 0},  // records the largest amount of memory in use
+    {"CheckHighWaterMarks", 0},  // blocks of memory never shrink
     {"checkQElements", 0},  // checks clumps before they run
     {"CheckSignaturesOnDownload", 0},  // what a host deploys must match the signatures in its list
     {"CoerceFromJqVariant", 0},  // variants count as convertible wherever types are compared
@@ -44,7 +44,7 @@ inline constexpr SettingEntry kSettings[] = {
     {"DNSLookupEnabled", 1},  // shows peers by name instead of address
     {"DPrintfConsole", 1},  // writes all lines to the console, not only failures
     {"DPrintfLogging", 0},  // writes all lines to the log, too
-    {"DPrintfToFile", 0},  // writes the lines of programs to a file of their own
+    {"DPrintfToFile", 0},  // copies the log to dprintf.txt in the application's folder
     {"dumpLoadLog", 0},  // records each load in a file
     {"DWarnDialog", 0},  // warnings raise alerts
     {"DWarnDialogMultiple", 0},  // warnings that have occurred before raise alerts again

@@ -230,6 +230,8 @@ public:
         }
         if (WaitsForDebugger())
             flags.Set(LoadStateFlags::kForceIdle);
+        if (std::vector<PathRef> others; !CfgGetPaths("RTTarget.StartupKQs", &others) && !others.empty())
+            TellUser("The programs of RTTarget.StartupKQs don't start, because RTTarget.LaunchAppAtBoot is True", kDWarn);
         return OpenApplication(flags);
     }
 };

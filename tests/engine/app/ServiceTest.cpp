@@ -100,6 +100,7 @@ INSTANTIATE_TEST_SUITE_P(Cases, ServiceSettings, testing::Values(
     SettingsCase{"BadSwitch", "server.tcp.enabled=1\n", "The setting server.tcp.enabled is \"1\", and has no effect: it has to be True or False", "doesn't know"},
     SettingsCase{"BadBeforeTheLogIsOpen", "debugging=1\n", "The setting debugging is \"1\", and has no effect", "doesn't know"},
     SettingsCase{"ProgramWithoutItsSlash", "RTTarget.StartupKQs=c/programs/pump.kq\n", "Startup KQ c/programs/pump.kq has a bad path type: it has to begin with /", "doesn't know"},
+    SettingsCase{"ProgramsBesideTheApplication", "RTTarget.LaunchAppAtBoot=True\nRTTarget.StartupKQs=/c/pump.kq\n", "The programs of RTTarget.StartupKQs don't start, because RTTarget.LaunchAppAtBoot is True", "No program starts"},
     SettingsCase{"NoStartUpFolder", "JQRTStartUpFolder=/c/strat\n", "The start-up folder /c/strat isn't there", kNoProgram},
     SettingsCase{"StartUpFolderWithoutItsSlash", "JQRTStartUpFolder=c/start\n", "The start-up folder c/start has a bad path type: it has to begin with /", "there"},
     SettingsCase{"EmptyStartUpFolder", "JQRTStartUpFolder=\n", kNoProgram, "start-up folder"},

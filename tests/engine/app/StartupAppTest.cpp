@@ -254,9 +254,12 @@ TEST_F(StartupApp, ComesAfterTheUnitsOfAFolder)
     PutArchive("start/more.brx");
     CopyUnit("hello.kq");
     std::filesystem::copy_file(Disk() / "hello.kq", Disk() / "start/inner/first.kq");
+    std::filesystem::copy_file(Disk() / "hello.kq", Disk() / "start/hello.kq");
+    std::filesystem::copy_file(Disk() / "hello.kq", Disk() / "start/inner/hello.kq");
     std::ofstream(Disk() / "start/text.kq") << "This is no program.";
     PutPrefs("[jqrt]\ndebugging=True\nJQRTStartUpFolder=/c/start\n");
     const std::string seen = StartAndEnd();
+    EXPECT_NE(seen.find("Could not load (/c/start/hello.kq) because (/c/start/inner/hello.kq) in memory"), std::string::npos) << seen;
     for (const char* unit : {"first.kq", "hello.kq", "sum.kq", "sumtwice.kq"})
         EXPECT_NE(seen.find("Loading [KQ \"" + std::string(unit)), std::string::npos) << unit << '\n' << seen;
 }

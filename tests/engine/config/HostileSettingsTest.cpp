@@ -10,16 +10,10 @@
 
 namespace {
 
-// Settings that no table lists.
+// Settings that are in no table.
 constexpr const char* kOtherSettings[] = {
-    "accurateTimer", "AliasFilePath", "AllowDeepRecursion", "AutoLaunchApps", "AutoLaunchKQs", "CheckHighWaterMarks", "CoalesceRTTransaction",
-    "createLogFile", "DAbortDialog", "debugging", "debugkeys", "DebugPathRef", "DPrintfConsole", "DPrintfLogging", "DPrintfToFile", "dumpLoadLog", "DWarnLogging",
-    "DWarnLogPath", "EventLogging.BufferSize", "EventLogging.EnableThreadTracing", "EventLogging.RealtimeFlags", "EventLogging.SubsysFlags",
-    "FailureReportAddress", "FPClientAllowed", "HardWaitTimeCritical", "HardWaitVeryHigh", "JQRTStartUpFolder", "libdir",
-    "maxKQSizeForMemoryUncompress", "maxLogNum", "MaxDPrintfsLogged", "MaxDWarnsLogged", "memoryChecking", "NoTypeBanner", "promoteDWarnInternals",
-    "RTDownloadErrorList", "RTDownloadErrors", "RTTarget.KQPath", "RTTarget.StartupKQs", "RTUseMutexOptimizations", "RT_FPProtocol.Family",
-    "RT_FPProtocol.Port", "ServiceLocator.LazyInit", "serviceLocatorTimeout", "skipSCCFolders", "statusLogPath", "TDSanityChecking",
-    "UsePublicCacheForInstCache", "writeToStatusLogFile",
+    "AliasFilePath", "AutoLaunchApps", "AutoLaunchKQs", "DWarnLogPath", "FailureReportAddress", "JQRTStartUpFolder", "libdir",
+    "maxKQSizeForMemoryUncompress", "RTDownloadErrorList", "RTTarget.KQPath", "RTTarget.StartupKQs", "skipSCCFolders", "statusLogPath",
 };
 
 std::string EverySetting(const std::string& value)

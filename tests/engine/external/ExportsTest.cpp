@@ -6,6 +6,7 @@
 #include <elf.h>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <iterator>
 #include <set>
 #include <string>
 #include <vector>
@@ -38,6 +39,15 @@ static void ExpectExports(std::set<std::string> missing)
     static const std::set<std::string> exported = ExportedNames();
     std::erase_if(missing, [](const std::string& name) { return exported.contains(name); });
     EXPECT_TRUE(missing.empty()) << testing::PrintToString(missing);
+}
+
+// A site's libraries may call any of these. Its programs would stop at a function that has lost its name.
+TEST(Exports, KeepTheirNames)
+{
+    std::ifstream file(std::string(gSourceFolder) + "/tests/engine/external/exports.txt");
+    const std::set<std::string> names(std::istream_iterator<std::string>(file), {});
+    EXPECT_FALSE(names.empty());
+    ExpectExports(names);
 }
 
 TEST(Exports, AreInTheEngine)
