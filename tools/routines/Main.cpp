@@ -1,20 +1,55 @@
 // routines HEADER: writes the header with which the C code of programs calls the engine's routines by their names. The declarations
 // come from the tables in source/app/callbacks and have the types of the C++ functions, so that the compiler finds wrong arguments.
-// All pointers are declared as void*, because programs have their own names for the types behind them.
 #include "gencode/CallbackModule.h"
 #include <cstdio>
 #include <set>
 #include <string>
 #include <type_traits>
 
+struct LStr;
+struct LStrArray;
+struct PathRef;
+struct ATime128;
+
 namespace {
+
+// The names that programs have for types behind pointers. For handles of arrays, which can be of any type, and for the engine's own
+// records, they have a void*.
+template <class T> constexpr const char* kNameInPrograms = nullptr;
+template <> constexpr const char* kNameInPrograms<LStr> = "struct LStr";
+template <> constexpr const char* kNameInPrograms<LStrArray> = "struct StringArray";
+template <> constexpr const char* kNameInPrograms<PathRef> = "struct PathRef";
+template <> constexpr const char* kNameInPrograms<ATime128> = "struct TimeStamp";
+
+template <class T> std::string CType();
+
+template <class T> std::string PointerTo()
+{
+    using Plain = std::remove_const_t<T>;
+    const std::string start = std::is_const_v<T> ? "const " : "";
+    if constexpr (std::is_same_v<T, const uint8_t*>)
+        return "AddressOfText";
+    else if constexpr (std::is_same_v<T, const uint8_t> || std::is_same_v<T, const char>)
+        return "const char*";
+    else if constexpr (kNameInPrograms<Plain>)
+        return start + kNameInPrograms<Plain> + '*';
+    else if constexpr (std::is_floating_point_v<Plain>)
+        return start + CType<Plain>() + '*';
+    else if constexpr (std::is_integral_v<Plain> || std::is_enum_v<Plain>) {
+        if (sizeof(Plain) > 1)  // a smaller one is a truth value, or the first of any bytes
+            return (std::is_const_v<T> ? "AddressOfConstI" : "AddressOfI") + std::to_string(8 * sizeof(Plain));
+    } else if constexpr (std::is_pointer_v<Plain>)
+        if (const std::string inner = CType<Plain>(); inner.find("struct") != std::string::npos)
+            return inner + (std::is_const_v<T> ? " const*" : "*");
+    return start + "void*";
+}
 
 template <class T> std::string CType()
 {
     if constexpr (std::is_void_v<T>)
         return "void";
     else if constexpr (std::is_reference_v<T> || std::is_pointer_v<T>)
-        return std::is_const_v<std::remove_pointer_t<std::remove_reference_t<T>>> ? "const void*" : "void*";
+        return PointerTo<std::remove_pointer_t<std::remove_reference_t<T>>>();
     else if constexpr (std::is_enum_v<T>)
         return CType<std::underlying_type_t<T>>();
     else if constexpr (std::is_same_v<T, bool>)
@@ -40,7 +75,7 @@ template <class Result, class... Args> struct Signature<Result (*)(Args..., ...)
     static std::string Declare(const std::string& name)
     {
         std::string args;
-        ((args += (std::is_same_v<Args, const char*> ? "const char*" : CType<Args>()) + ", "), ...);  // a format, for which a String is no text
+        ((args += CType<Args>() + ", "), ...);
         return CType<Result>() + ' ' + name + '(' + (args.empty() ? "" : args + "...") + ')';
     }
 };
@@ -53,9 +88,35 @@ struct ListedRoutine {
     std::string (*declare)(const std::string& name);
 };
 
-std::string gHeader = "/* Made from source/app/callbacks by tools/routines. What a routine does stands in the header that declares it in C++. */\n"
-                      "#pragma once\n";
+// In the addresses of whole numbers, it doesn't matter whether these have a sign.
+std::string gHeader = R"(/* Made from source/app/callbacks by tools/routines. What a routine does stands in the header that declares it in C++. */
+#pragma once
+#pragma GCC diagnostic ignored "-Wpointer-sign"
+struct LStr;
+struct StringArray;
+struct PathRef;
+struct TimeStamp;
+#define ADDRESS_OF(Name, A, B, C, D) typedef union { A* a; B* b; C* c; D* d; } AddressOf##Name __attribute__((transparent_union));
+ADDRESS_OF(I16, short, unsigned short, short, unsigned short)
+ADDRESS_OF(I32, int, unsigned, long, unsigned long)
+ADDRESS_OF(I64, long long, unsigned long long, long long, unsigned long long)
+ADDRESS_OF(ConstI16, const short, const unsigned short, const short, const unsigned short)
+ADDRESS_OF(ConstI32, const int, const unsigned, const long, const unsigned long)
+ADDRESS_OF(ConstI64, const long long, const unsigned long long, const long long, const unsigned long long)
+ADDRESS_OF(Text, const char*, char*, const unsigned char*, unsigned char*)
+)";
 std::set<std::string> gNames;  // names declared so far; a routine can have several numbers, but is declared once
+
+// Their C++ functions take characters of any type as void*.
+const std::set<std::string> kTakeOnlyCharacters = {"FTextToPath", "PtrLenStrCaseCmp", "PtrLenStrCmp", "ReplaceSubString", "SearchReplaceString", "StrToLower", "StrToUpper"};
+
+std::string Declare(const std::string& name, std::string (*declare)(const std::string& name))
+{
+    std::string text = declare(name);
+    for (size_t at; kTakeOnlyCharacters.contains(name) && (at = text.find("void*")) != std::string::npos;)
+        text.replace(at, 4, "char");
+    return text;
+}
 
 // Turns the name in the table into a name for C. It may be the name of a member function, or of a constant with the function's
 // address.
@@ -75,7 +136,7 @@ bool List(int category, const ListedRoutine* routines, int count)
     for (int i = 0; i < count; i++) {
         const std::string name = routines[i].name ? NameInC(routines[i].name) : "";
         if (!name.empty() && gNames.insert(name).second)
-            gHeader += routines[i].declare(name) + " __asm__(\"rt_" + std::to_string(category) + '_' + std::to_string(i) + "\");\n";
+            gHeader += Declare(name, routines[i].declare) + " __asm__(\"rt_" + std::to_string(category) + '_' + std::to_string(i) + "\");\n";
     }
     return true;
 }

@@ -14,7 +14,6 @@ static inline int LengthOf(const char* text)
         length++;
     return length;
 }
-static inline int TextLength(struct LStr** text) { return text ? (*text)->cnt : 0; }
 static inline const char* TextStart(struct LStr** text) { return text ? (*text)->str : ""; }
 
 /* Sets a path: SetPath(&log, "/c/log.txt"); */

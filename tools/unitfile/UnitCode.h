@@ -95,6 +95,7 @@ void* memcpy(void* to, const void* from, unsigned size);
 void* memset(void* to, int byte, unsigned size);
 double sqrt(double x), exp(double x), log(double x), log10(double x), sin(double x), cos(double x);
 double floor(double x), ceil(double x), rint(double x), pow(double x, double y), fmod(double x, double y), atan2(double y, double x);
+#define pow(x, y) __builtin_pow(x, y)  /* which needs no call for a square */
 
 /* MilliSecs() counts milliseconds from an arbitrary moment before the start, and wraps every 49 days.
    TimeInSecs() counts seconds since 1904. */
@@ -129,7 +130,8 @@ struct UnitClump {
 /* Functions that take a C text also accept a String. Don't pass its characters, (*word)->str: they have no 0
    at the end, and the compiler rejects them. */
 struct GivenText { const char* start; int length; };
-static inline struct GivenText GivenString(struct LStr** text) { return (struct GivenText){text ? (*text)->str : "", text ? (*text)->cnt : 0}; }
+static inline int TextLength(struct LStr** text) { return text ? (*text)->cnt : 0; }
+static inline struct GivenText GivenString(struct LStr** text) { return (struct GivenText){text ? (*text)->str : "", TextLength(text)}; }
 static inline struct GivenText GivenChars(const char* text)
 {
     int length = 0;
@@ -151,6 +153,35 @@ static inline struct LStr** SetTextTo(struct LStr*** to, struct GivenText text)
     memcpy((**to)->str, text.start, text.length);
     return *to;
 }
+
+/* LHStrCmp(word, "fast") returns 0 for equal texts, and a negative number if the first one comes first. LHStrCaseCmp ignores the case of
+   letters. A void* is a String: functions for sorting have such ones. */
+#define LHStrCmp(one, other) CompareTexts(COMPARED_TEXT(one), COMPARED_TEXT(other), PtrLenStrCmp)
+#define LHStrCaseCmp(one, other) CompareTexts(COMPARED_TEXT(one), COMPARED_TEXT(other), PtrLenStrCaseCmp)
+#define COMPARED_TEXT(text) \
+    (0 * sizeof(text) ? GivenChars("") : _Generic((text), char*: GivenChars, const char*: GivenChars, default: GivenString)(text))
+static inline int CompareTexts(struct GivenText one, struct GivenText other, int (*compare)(const char*, int, const char*, int))
+{
+    return compare(one.start, one.length, other.start, other.length);
+}
+
+/* QSort2((*levels)->items, count, 8, 8, ByLevel); sorts elements of 8 bytes. The compiler can check neither sizes that are known only when
+   the program runs nor a void*. */
+#define QSort2(items, count, size, distance, compare)                                                                                        \
+    ({                                                                                                                                       \
+        _Static_assert(MAY_BE_SIZE(size, items) && MAY_BE_SIZE(distance, items),                                                             \
+                       "both sizes must be that of an element. For the rows of a DBL[,] both are (*table)->size[1] * 8");                     \
+        _Static_assert(POINTS_TO(items, void) || IS_OF_TYPE(compare, void*) || GETS(compare, void) || GETS(compare, __typeof__(*(items))),   \
+                       "the function gets the addresses of two elements. For texts write "                                                    \
+                       "int ByText(struct LStr*** a, struct LStr*** b) { return LHStrCmp(*a, *b); }");                                        \
+        QSort2(items, count, size, distance, compare);                                                                                       \
+    })
+#define MAY_BE_SIZE(number, items) \
+    (!IS_CONSTANT(number) || POINTS_TO(items, void) || __builtin_choose_expr(IS_CONSTANT(number), number, 0) == sizeof *(items))
+#define IS_CONSTANT(number) (sizeof *(1 ? (void*)((number) * 0L) : (int*)1) == sizeof(int))  /* a null constant takes the other side's type */
+#define GETS(function, Type) (IS_OF_TYPE(function, int (*)(Type*, Type*)) || IS_OF_TYPE(function, int (*)(const Type*, const Type*)))
+#define POINTS_TO(pointer, Type) __builtin_types_compatible_p(__typeof__(*(pointer)), Type)
+#define IS_OF_TYPE(value, Type) __builtin_types_compatible_p(__typeof__(1 ? (value) : (value)), Type)
 
 /* CHECK_KEPT(&word); goes before code that uses the value later, when the calling function has ended. The
    compiler then rejects a variable of that function. */

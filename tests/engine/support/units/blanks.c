@@ -45,7 +45,7 @@ static void UseNoArray(void)
     CHECK(!MergeSignalsRT(&few, &many, 0) && IsEmpty(many) && !SplitSignalsRT(&few, &many, 0) && IsEmpty(many));
     ReverseArray(0, 0, 4);
     RotateArray(1, 0, 0, 4);
-    QSort2(0, 0, 4, 4, LHStrCmp);
+    QSort2((void*)0, 0, 4, 4, LHStrCmp);
     VectorSwapReplaceElt(0, 4, 4, 0, &number, &refnum);
     CHECK(number == -1 && !RTTransposeMatrix_Real(0) && !RTTransposeMatrix_Complex(0));
     FreeValue(TypeOf_table, &table, sizeof table);

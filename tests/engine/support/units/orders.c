@@ -28,7 +28,7 @@ static int Order(void)
     CHECK(!VisaAssertUtilSig((void*)device, 4, TYPE));
     CHECK(!VisaMapTrigger((void*)device, -2, 3, 5, TYPE));
     CHECK(!VisaUnMapTrigger((void*)device, -2, 3, TYPE));
-    CHECK(!FStringToPath(Get_place(), (void**)&diskFile));
+    CHECK(!FStringToPath(Get_place(), &diskFile));
     CHECK(!VisaWrite((void*)device, Get_message(), &count, &state, TYPE) && !state.status);
     CHECK(!VisaReadToFile((void*)device, diskFile, 100, &count, TYPE) && count == 6);
     CHECK(!VisaWriteFromFile((void*)device, diskFile, 3, &count, TYPE) && count == 3);

@@ -27,15 +27,15 @@ static int PrintAndRead(void)
     number = -42;
     real = 1.5;
     CHECK(!RTMakeIntStr(4, 3, &number, &word, 10, 1) && Is(word, " -42"));
-    CHECK(!DoStrPrintfNode(&format, 0, &before, 3, &fail, values, types) && !fail);
+    CHECK(!DoStrPrintfNode((void*)&format, 0, &before, 3, &fail, values, types) && !fail);
     CHECK(Is(before, "-0042 1.50 [ -42]"));
     format = &read;
-    CHECK(!DoStrScanfNode(&format, before, &after, 0, &past, 3, &fail, 0, values, types) && past == 12);
+    CHECK(!DoStrScanfNode((void*)&format, before, &after, 0, &past, 3, &fail, 0, values, types) && past == 12);
     CHECK(number == -42 && real == 1.5 && Is(word, "[") && Is(after, " -42]"));
     format = &tooLong;
-    CHECK(DoStrPrintfNode(&format, 0, &match, 3, &fail, values, types) == 2 && !match);
+    CHECK(DoStrPrintfNode((void*)&format, 0, &match, 3, &fail, values, types) == 2 && !match);
     format = &none;
-    CHECK(DoStrPrintfNode(&format, 0, &match, 3, &fail, values, types) == -84 && !match);
+    CHECK(DoStrPrintfNode((void*)&format, 0, &match, 3, &fail, values, types) == -84 && !match);
     return 0;
 }
 
@@ -59,10 +59,10 @@ static int Replace(void)
     struct DSTM* const types = gDataSpace->typeMap;
     int count = 0, past = 0;
     CHECK(!MatchPattern(code, 10, "first last", 0, &before, &match, &after, &past, 0) && past == -1);
-    CHECK(!RegExpReplace(&pattern, &with, &before, 0, 0, 0, 0, 1, &count, &past) && count == 1 && Is(before, "last, first"));
-    CHECK(DoStrPrintfNode(&format, 0, &after, 0, 0, 0, types) == 0);
+    CHECK(!RegExpReplace((void*)&pattern, (void*)&with, &before, 0, 0, 0, 0, 1, &count, &past) && count == 1 && Is(before, "last, first"));
+    CHECK(DoStrPrintfNode((void*)&format, 0, &after, 0, 0, 0, types) == 0);
     pattern = &endless;
-    CHECK(RegExpReplace(&pattern, &with, &after, 0, 0, 0, 0, 1, &count, &past) == -4701 && !count);
+    CHECK(RegExpReplace((void*)&pattern, (void*)&with, &after, 0, 0, 0, 0, 1, &count, &past) == -4701 && !count);
     return 0;
 }
 
@@ -75,11 +75,11 @@ static int UseAFile(void)
     int fail = 7;
     CHECK(!FTextToPath("/c/words.txt", 12, &place));
     number = 77;
-    CHECK(!DoFilPrintfNode(&format, (unsigned)place, 1, 0, 2, &fail, values, types));
+    CHECK(!DoFilPrintfNode((void*)&format, (unsigned)place, 1, 0, 2, &fail, values, types));
     number = 0;
     format = &both;
-    CHECK(!DoFilScanfNode(&format, (unsigned)place, 1, 0, 2, &fail, 0, values, types) && !fail && number == 77 && Is(word, "three"));
-    CHECK(DoFilScanfNode(&format, 4711, 0, 0, 2, &fail, 0, values, types) == -1);
+    CHECK(!DoFilScanfNode((void*)&format, (unsigned)place, 1, 0, 2, &fail, 0, values, types) && !fail && number == 77 && Is(word, "three"));
+    CHECK(DoFilScanfNode((void*)&format, 4711, 0, 0, 2, &fail, 0, values, types) == -1);
     return 0;
 }
 

@@ -195,7 +195,7 @@ static int OpenFile(unsigned* made)
 {
     int error = NameIt();
     if (!error)
-        error = FStringToPath(called, (void**)&place);
+        error = FStringToPath(called, &place);
     return error ? error : FPOpenFilePrim(place, Order()->number ? kReplaceOrCreate : kOpenOrCreate, 0, made, 0);
 }
 
@@ -290,7 +290,7 @@ static ResumePoint Open(void)
     enum { kOwnDataSpace = 8 };
     struct Request* request = &Own()->request;
     SetText(&called, Order()->text);
-    FStringToPath(called, (void**)&place);
+    FStringToPath(called, &place);
     for (int i = 0; i < 10; i++)
         request->own[i] = 0;
     request->own[1] = (unsigned)place;
