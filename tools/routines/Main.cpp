@@ -108,7 +108,8 @@ ADDRESS_OF(Text, const char*, char*, const unsigned char*, unsigned char*)
 std::set<std::string> gNames;  // names declared so far; a routine can have several numbers, but is declared once
 
 // Their C++ functions take characters of any type as void*.
-const std::set<std::string> kTakeOnlyCharacters = {"FTextToPath", "PtrLenStrCaseCmp", "PtrLenStrCmp", "ReplaceSubString", "SearchReplaceString", "StrToLower", "StrToUpper"};
+const std::set<std::string> kTakeOnlyCharacters = {"FTextToPath",         "PtrLenStrCaseCmp", "PtrLenStrCmp", "ReplaceSubString",
+                                                   "SearchReplaceString", "StrToLower",       "StrToUpper"};
 
 std::string Declare(const std::string& name, std::string (*declare)(const std::string& name))
 {
