@@ -325,7 +325,14 @@ static inline int PrepareCall(struct ReferenceCall* call, int count, unsigned re
 /* "return CallUnit(tool, TERMINALS(&left, &right, &total), Next);" calls the unit and continues with Next.
    Pass the addresses of kept values in the order of the unit's terminals, and 0 for a terminal that isn't
    wired. For an output that shares the memory of a wired input, pass that input's address. */
-#define TERMINALS(...) (void*[]){__VA_ARGS__}, sizeof(void*[]){__VA_ARGS__} / sizeof(void*)
+#define TERMINALS(...) (__VA_OPT__(READ_OFTEN(CHECK_EACH(__VA_ARGS__)),) (void*[]){__VA_ARGS__}), sizeof(void*[]){__VA_ARGS__} / sizeof(void*)
+/* The preprocessor comes to the next value when it reads its result again. */
+#define CHECK_EACH(first, ...) CHECK_KEPT(first) __VA_OPT__(, CHECK_NEXT NO_VALUES (__VA_ARGS__))
+#define CHECK_NEXT() CHECK_EACH
+#define NO_VALUES ()
+#define READ_OFTEN(...) READ_AGAIN(READ_AGAIN(READ_AGAIN(READ_AGAIN(READ_AGAIN(READ_AGAIN(__VA_ARGS__))))))
+#define READ_AGAIN(...) READ_ONCE(READ_ONCE(READ_ONCE(READ_ONCE(READ_ONCE(READ_ONCE(__VA_ARGS__))))))
+#define READ_ONCE(...) __VA_ARGS__
 static inline MUST_BE_RETURNED ResumePoint CallUnit(unsigned reference, void** terminals, int count, ResumePoint (*next)(struct QElement*))
 {
     struct DSHeader* callee = 0;

@@ -1,4 +1,4 @@
-# Functions that compile-code gives to explain-errors, check-formats, check-returns and check-values. They take the lines of a file in turn.
+# Functions that compile-code gives to the scripts beside this one. They take the lines of a file in turn.
 
 # Lines that "#if 0" leaves out are empty, and so are those behind the "#else" of an "#if 1".
 function WithoutComments(line) {
@@ -53,3 +53,11 @@ function WithEmptyTexts(code) {
 }
 
 function WithoutTexts(line) { return WithEmptyTexts(WithoutComments(line)) }
+
+# Returns a line of a file.
+function LineOf(file, number,    text) {
+    while (number-- && (getline text < file) > 0) {
+    }
+    close(file)
+    return text
+}

@@ -323,15 +323,15 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void)\n{\n    Print(\"%d %s\", 5, (*text)->str);\n}\n", ":4: Print needs %H and the String itself"},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%3c\", 'a'); }\n", ":2: Print doesn't know %3c"},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%.3d\", 5); }\n", ":2: Print doesn't know %.3d"},
-        {"#include \"mine.h\"\nvoid f(void) { Print(\"%d %H %s\", 5, text, text); }\n", ":2:22: warning: format '%s' expects", true},
-        {"#include \"mine.h\"\nvoid f(void) { Print(\"%-8H\", number); }\n", ":2:22: warning: format '%H' expects", true},
-        {"#include \"mine.h\"\nint f(void)\n{\n    char last = -1;\n    return last == -1;\n}\n", ":5:17: warning: comparison is always false: a char has no sign here", true},
+        {"#include \"mine.h\"\nvoid f(void) { Print(\"%d %H %s\", 5, text, text); }\n", ":2: warning: format '%s' expects", true},
+        {"#include \"mine.h\"\nvoid f(void) { Print(\"%-8H\", number); }\n", ":2: warning: format '%H' expects", true},
+        {"#include \"mine.h\"\nint f(void)\n{\n    char last = -1;\n    return last == -1;\n}\n", ":5: warning: comparison is always false: a char has no sign here", true},
         {"#include \"mine.h\"\nint f(unsigned char level, unsigned left) { return level >= 0 && level <= 100 && left >= 0; }\n", nullptr, true},
-        {"#include \"beside.h\"\n#include \"mine.h\"\n#warning of something else\nvoid f(void) { Print(\"%s\", text); }\n", ":4:22: warning: format '%s' expects", true},
+        {"#include \"beside.h\"\n#include \"mine.h\"\n#warning of something else\nvoid f(void) { Print(\"%s\", text); }\n", ":4: warning: format '%s' expects", true},
         {"#include \"mine.h\"\nstatic int Sum(const char* at, int count) { return count ? *at + Sum(at + 1, count - 1) : 0; }\nvoid f(void)\n{\n"
          "    Print(\"%s %x\", \"the sum is\", Sum((*text)->str, 5));\n    Print(\"%s %c, %.3s\", \"begins with\", *(*text)->str, (*text)->str);\n}\n", nullptr, true},
         {"#include \"mine.h\"\nstatic int Sum(const char* at, int count) { return count ? *at + Sum(at + 1, count - 1) : 0; }\nvoid f(void)\n{\n    Print(\"%d;\"\n"
-         "          \" %s\",\n          Sum((*text)->str, 5), (const char*)((*text)->str));\n}\n", ":6: Print needs %H"},
+         "          \" %s\",\n          Sum((*text)->str, 5), (const char*)((*text)->str));\n}\n", ":5: Print needs %H"},
         {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nstatic unsigned Texts(void) { const unsigned own = NewQueue(TypeOf_text, 5); return own; }\n"
          "static ResumePoint SendTo(unsigned own) { return Enqueue(own, &height, 5, 0, EndRun, EndRun); }\nResumePoint Main(struct QElement* element)\n{\n"
          "    result = Texts(), queue = NewQueue(TypeOf_height, 5);\n    return SendTo(queue);\n}\n", nullptr, true},
