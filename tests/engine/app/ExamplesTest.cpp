@@ -225,6 +225,8 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nstruct Last { int word; };\nint f(struct Last* last)\n{\n    return last->number; }\n", ":5: the unit's description already has the name number"},
         {"#include \"mine.h\"\n#include \"unitfile/Files.h\"\n", ": #include \"mine.h\" must come last: the unit and Files.h both have something called text"},
         {"#include \"mine.h\"\nint f(void) { number = 1; return xyz; }\n", ":2:34: error: 'xyz' undeclared"},
+        {"#include \"mine.h\"\nvoid f(void)\n{\n    U32 now = MilliSecs();\n    number = now;\n}\n", ":4: in the code, U32 is called \"unsigned\"\n"},
+        {"#include \"mine.h\"\nvoid f(void) { best = (Reading){text, 5}; }\n", ":2: in the code, Reading is called \"struct Reading\"\n"},
         {"#include \"mine.h\"\nvoid f(void) { CopyValue(text, other); point = 5; }\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(void) { name = 0; }\n", ":2: name is an input. Get_name() returns its value"},
         {"#include \"mine.h\"\nvoid f(void) { answer = text; }\n", ":2: answer is an output. Set_answer(...) gives it a value"},
@@ -452,6 +454,15 @@ TEST(UnitCode, IsExplained)
     Program other((std::string(gBuildFolder) + "/codeblock").c_str(), (made + "/mine.o").c_str(), (made + "/mine.code").c_str(), source.c_str());
     EXPECT_TRUE(other.WaitFor(source + ": there is no function __popcountsi2, which this code or the unit's description needs")) << other.Seen();
     EXPECT_EQ(other.End(), 1);
+
+    // All clumps but the first have to be started.
+    std::ofstream(unit) << "keep number I32\nclump Main\nclump Other\nclump Third\n";
+    ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
+    std::ofstream(source) << "#include \"mine.h\"\nResumePoint Third(struct QElement* element) { return 0; }\nResumePoint Other(struct QElement* element) { return RunIsDone(); }\n"
+                             "#define BEGIN(name) Start_##name()\nResumePoint Main(struct QElement* element)\n{\n    BEGIN(Third);\n    return 0;\n}\n";
+    HostCommand waiting(compile);
+    EXPECT_EQ(waiting.EndByItself(), 0);
+    EXPECT_EQ(waiting.Seen(), source + ": warning: nothing starts the clump Other. Start_Other() does\n");
 
     // Macros of unitfile/ use the fields of texts and arrays, too.
     std::ofstream(unit) << "keep size I32\nkeep levels DBL[]\nclump Main\n";
