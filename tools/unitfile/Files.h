@@ -234,6 +234,7 @@ struct TakenValue { void* place; int size, type, names; enum ValueKind kind; };
 #define TAKEN_VALUE(value, type, names) ((struct TakenValue){PLACE_OF_ONE(value), sizeof(value), type, names, KIND_OF(value)})
 
 static inline int IsLetter(int character) { return (character | 32) >= 'a' && (character | 32) <= 'z'; }
+static inline int IsLetterOrDigit(int character) { return IsLetter(character) || (character >= '0' && character <= '9'); }
 static inline int IsSeparator(int character) { return character == ',' || character == ';' || character == '|'; }
 static inline int SetsPoint(const char* percent) { return (percent[1] == ',' || percent[1] == '.') && percent[2] == ';'; }
 static __attribute__((noinline)) const char* BehindBlanks(const char* text, const char* end, int alsoLineEnds)
@@ -408,7 +409,7 @@ static inline const char* BehindReal(const char* text, const char* end, int poin
     static const char words[][9] = {"nan", "inf", "infinity"};
     const int isWord = IsLetter(*text);
     const char* next = text;
-    while (isWord && next < end && (IsLetter(*next) || (*next >= '0' && *next <= '9')))
+    while (isWord && next < end && IsLetterOrDigit(*next))
         next++;
     if (isWord && IndexOfWord(words, 3, text, next) < 0)
         return 0;
@@ -458,7 +459,7 @@ static inline const char* BehindValue(const char* text, const char* end, const s
     const int letter = *format->letter, isWord = letter == 's' || letter == '[';
     if (value->kind == kTakesOther || (letter | 32) == 't' || (value->names > 0 && isWord)) {
         const char* const next = BehindOwnForm(text, end, format->point && format->percent[-1] == ';' ? format->percent - 3 : format->percent, format->behind, value->type, taken);
-        return next && (value->names <= 0 || letter == '[' || BehindWord(next, end, format, 1) == next) ? next : 0;
+        return next && value->names > 0 && next < end && IsLetterOrDigit(*next) ? 0 : next;  /* "Off" isn't "Offside" */
     }
     if (value->names != kIsBoolean || !isWord)
         return BehindNumber(text, end, format, value, taken);
