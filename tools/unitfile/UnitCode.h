@@ -168,14 +168,14 @@ static inline int CompareTexts(struct GivenText one, struct GivenText other, int
 
 /* QSort2((*levels)->items, count, 8, 8, ByLevel); sorts elements of 8 bytes. The compiler can check neither sizes that are known only when
    the program runs nor a void*. */
-#define QSort2(items, count, size, distance, compare)                                                                                        \
-    ({                                                                                                                                       \
-        _Static_assert(MAY_BE_SIZE(size, items) && MAY_BE_SIZE(distance, items),                                                             \
-                       "both sizes must be that of an element. For the rows of a DBL[,] both are (*table)->size[1] * 8");                     \
-        _Static_assert(POINTS_TO(items, void) || IS_OF_TYPE(compare, void*) || GETS(compare, void) || GETS(compare, __typeof__(*(items))),   \
-                       "the function gets the addresses of two elements. For texts write "                                                    \
-                       "int ByText(struct LStr*** a, struct LStr*** b) { return LHStrCmp(*a, *b); }");                                        \
-        QSort2(items, count, size, distance, compare);                                                                                       \
+#define QSort2(items, count, size, distance, compare)                                                                                      \
+    ({                                                                                                                                     \
+        _Static_assert(MAY_BE_SIZE(size, items) && MAY_BE_SIZE(distance, items),                                                           \
+                       "both sizes must be that of an element. For the rows of a DBL[,] both are (*table)->size[1] * 8");                  \
+        _Static_assert(POINTS_TO(items, void) || IS_OF_TYPE(compare, void*) || GETS(compare, void) || GETS(compare, __typeof__(*(items))), \
+                       "the function gets the addresses of two elements. For texts write "                                                 \
+                       "int ByText(struct LStr*** a, struct LStr*** b) { return LHStrCmp(*a, *b); }");                                     \
+        QSort2(items, count, size, distance, compare);                                                                                     \
     })
 #define MAY_BE_SIZE(number, items) \
     (!IS_CONSTANT(number) || POINTS_TO(items, void) || __builtin_choose_expr(IS_CONSTANT(number), number, 0) == sizeof *(items))
