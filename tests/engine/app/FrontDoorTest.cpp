@@ -172,7 +172,7 @@ TEST_F(FrontDoor, TheProgramFindsWhatItsFolderHasAndNoMore)
 {
     TakeRun("pump-2.0");
     const fs::path own = m_checkout / "build/run/pump-2.0/c/pump-2.0", folder = m_checkout / "pump-2.0";
-    const char* const files[] = {"oat.txt", "recipes/light/pils no.\n1.txt", "recipes/log.csv", "old/a.txt"};
+    const char* const files[] = {"oat.txt", "recipes/light/pils no.\n1.txt", "recipes/log.csv", "old/a.txt", "moved/a.txt"};
     for (const char* const file : files)
         Put((std::string("pump-2.0/") + file).c_str(), "1");
     Put("pump-2.0/.git/config", "");
@@ -192,8 +192,11 @@ TEST_F(FrontDoor, TheProgramFindsWhatItsFolderHasAndNoMore)
     for (const char* const removed : {"oat.txt", "recipes", "old", "results"})
         fs::remove_all(folder / removed);
     Put("pump-2.0/old", "now a file");
+    fs::rename(folder / "moved", m_checkout / "moved");
+    fs::create_directory_symlink("../moved", folder / "moved");
     RunOnce("pump-2.0");
     EXPECT_FALSE(fs::exists(own / "oat.txt") || fs::exists(own / "recipes/light"));
+    EXPECT_FALSE(fs::exists(own / "moved")) << "linked folders aren't copied, since they may be large, or contain the program's disk";
     EXPECT_EQ(Contents(own / "old"), "now a file");
     EXPECT_EQ(Contents(own / "recipes/log.csv") + Contents(own / "results/1.csv"), "of the programof the program");
 }
