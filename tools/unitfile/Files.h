@@ -169,16 +169,27 @@ static __attribute__((noinline, unused)) int WriteInTurn(struct PathRef* path, i
 }
 #define AddValue(text, format, value) AddValueAs(text, format, PLACE_OF_ONE(value), TypeOf_##value)
 
-enum ValueKind { kTakesSeveral, kTakesOther, kTakesText, kTakesReal, kTakesInteger, kTakesUnsigned };
+enum ValueKind { kTakesSeveral, kTakesOther, kTakesPath, kTakesText, kTakesReal, kTakesInteger, kTakesUnsigned };
 #define KIND_OF(value)                                                                                                  \
     _Generic((value), struct LStr**: kTakesText, float: kTakesReal, double: kTakesReal, signed char: kTakesInteger,    \
              short: kTakesInteger, int: kTakesInteger, long long: kTakesInteger, unsigned char: kTakesUnsigned,        \
              unsigned short: kTakesUnsigned, unsigned: kTakesUnsigned, unsigned long long: kTakesUnsigned,             \
-             struct PathRef*: kTakesOther, struct TimeStamp: kTakesOther, struct ComplexSGL: kTakesOther,              \
+             struct PathRef*: kTakesPath, struct TimeStamp: kTakesOther, struct ComplexSGL: kTakesOther,               \
              struct ComplexDBL: kTakesOther, default: kTakesSeveral)
 #define PLACE_OF_ONE(value) \
     PLACE_IF(KIND_OF(value) != kTakesSeveral, value, "this takes no array or cluster. Copy an element or a field to a kept value first")
 
+/* C's letters for sizes, as in "%lld" and "%hhu", mean nothing here: the value's type tells its size. */
+#define BEHIND_SIZES(letter) BehindAny(letter, "hlLjzq")
+static inline const char* BehindAny(const char* text, const char* characters)
+{
+    for (const char* next = characters; *next;)
+        if (*text == *next++) {
+            text++;
+            next = characters;
+        }
+    return text;
+}
 /* Converts a format as used by Print, with "%lld", "%i" and "%g", to the engine's own. Its "%g" writes no
    zeros at the end. */
 static inline int TakePrintFormat(const char* format, char* own)
@@ -191,12 +202,11 @@ static inline int TakePrintFormat(const char* format, char* own)
         if (*format != '%')
             continue;
         const char *width = format + 1, *letter = width;
-        while (*letter && *letter >= '+' && *letter <= '9')
+        while (*letter == '^' || (*letter >= '+' && *letter <= '9'))
             letter++;
         const int widthLength = letter - width;
-        while (*letter == 'l')
-            letter++;
-        if (*letter == 'g')
+        letter = BEHIND_SIZES(letter);
+        if (*letter == 'g' || *letter == 'G')
             own[length++] = '#';
         memcpy(own + length, width, widthLength);
         length += widthLength;
@@ -215,201 +225,295 @@ static inline int AddValueAs(struct LStr*** text, const char* format, const void
     return FormatConcat(TextLength(*text), TextStart(*text), gDataSpace->typeMap, type, value, length, own, text);
 }
 
-/* -- Taking values from texts */
+/* -- Taking values from texts. The reader goes through format and text from left to right: the text before the value, the value, and the text
+   behind it. The engine reads only what has a form of its own, such as times and the names of enums, and the digits of real numbers. */
 
-struct TakenValue { void* place; int size, type; enum ValueKind kind; };
-#define TAKEN_VALUE(value, type) ((struct TakenValue){PLACE_OF_ONE(value), sizeof(value), type, KIND_OF(value)})
+/* For each kept value, the unit's header says as NamesOf_level how many names its type has, if it is an enum, or one of these. */
+enum { kIsBoolean = -1, kHasNoFormat = -2 };
+struct TakenValue { void* place; int size, type, names; enum ValueKind kind; };
+#define TAKEN_VALUE(value, type, names) ((struct TakenValue){PLACE_OF_ONE(value), sizeof(value), type, names, KIND_OF(value)})
 
-/* Count characters other than blanks and control characters. TakeValue compares the count in the text it took
-   with the count in the format. If both are equal, there was no value, as when "%f;" meets an empty column. */
-static inline int MarksInText(const char* text, int length)
+static inline int IsLetter(int character) { return (character | 32) >= 'a' && (character | 32) <= 'z'; }
+static inline int IsSeparator(int character) { return character == ',' || character == ';' || character == '|'; }
+static inline int SetsPoint(const char* percent) { return (percent[1] == ',' || percent[1] == '.') && percent[2] == ';'; }
+static __attribute__((noinline)) const char* BehindBlanks(const char* text, const char* end, int alsoLineEnds)
 {
-    int marks = 0;
-    while (length--)
-        marks += (unsigned char)*text++ > ' ';
-    return marks;
-}
-/* The format of a value, from its "%" to its letter or "]". Both are null if there is none. */
-struct ValueFormat { const char *percent, *letter; int marksBefore, marks; };
-static inline struct ValueFormat FindValueFormat(const char* format)
-{
-    struct ValueFormat found = {0};
-    for (; *format; format++)
-        if (*format != '%' || format[1] == '%') {
-            found.marks += (unsigned char)*format > ' ';
-            format += *format == '%';
-        } else {
-            const char* const percent = format;
-            for (format++; *format && !((*format | 32) >= 'a' && (*format | 32) <= 'z'); format++) {
-                const char end = *format == '<' ? '>' : *format == '[' ? ']' : 0;
-                while (end && format[1] && *format != end)
-                    format++;
-                if (end == ']')
-                    break;
-            }
-            if (!*format)
-                break;
-            if (!found.letter)
-                found = (struct ValueFormat){percent, format, found.marks, found.marks};
-        }
-    return found;
+    while (text < end && *text <= ' ' && (alsoLineEnds || *text != '\n'))
+        text++;
+    return text;
 }
 
-/* For "%s" the engine reads the whole text. The format that this makes reads a word, which ends at a blank, or at the
-   character behind "%s". For an enum it reads one of its names. In both cases it skips blanks before that. */
-enum { kLongestSet = 16 };
-static inline void AskForWord(const char* format, const struct ValueFormat* word, int isText, char* own)
+static const char kBlanks[] = " \t\r\n";
+struct ValueFormat {
+    const char *percent, *letter, *behind;  /* the format from its "%" to its letter or "]", and the text behind it. The letter is 0 without a value */
+    int width, hasTextBefore;               /* the value's greatest length, or 0 */
+    char point;                             /* the decimal point, if the format sets it, as by "%,;" */
+    char last;                              /* the character at which a word ends, besides blanks */
+};
+static inline struct ValueFormat PartsOf(const char* format)
 {
-    const char* const behind = word->letter + 1;
-    while (format < word->percent)
-        *own++ = *format++;
-    *own++ = ' ';
-    if (!isText) {
-        memcpy(own, format, LengthOf(format) + 1);
-        return;
+    struct ValueFormat parts = {0};
+    for (; *format && (*format != '%' || format[1] == '%' || SetsPoint(format)); format++)
+        if (*format == '%' && *++format != '%')
+            parts.point = *format++;
+        else
+            parts.hasTextBefore |= *format > ' ';
+    parts.percent = format;
+    for (int isWidth = 1; *format && *format != '[' && !IsLetter(*format); format++) {
+        isWidth &= *format != '.' && *format != '_';
+        if (isWidth && *format >= '0' && *format <= '9')
+            parts.width = 10 * parts.width + *format - '0';
+        if (*format == '<' || *format == '{')  /* the form of a time, or a unit */
+            while (format[1] && *format != '>' && *format != '}')
+                format++;
     }
-    while (format < word->letter)
-        *own++ = *format++;
-    *own++ = '[';
-    *own++ = '^';
-    if ((unsigned char)*behind > ' ' && *behind != '\\')
-        *own++ = *behind;
-    for (const char* blanks = " \t\r\n]"; *blanks;)
-        *own++ = *blanks++;
-    memcpy(own, behind, LengthOf(behind) + 1);
+    parts.letter = format = BEHIND_SIZES(format);
+    if (*format == '[')
+        for (format += 1 + (format[1] == '^'); *format && *++format != ']';) {  /* the first character belongs to the set, also a "]" */
+        }
+    parts.behind = format + !!*format;
+    if (*parts.letter != '[' && *parts.behind)  /* then it is the width that Print gives the column, and longer values aren't cut */
+        parts.width = 0;
+    const char* const last = BehindAny(parts.behind, kBlanks);
+    if (last == parts.behind || *last == '=' || IsSeparator(*last))  /* "%s =" also reads "rate=", but "%s - " all of "2026-03-14 - " */
+        parts.last = *last;
+    return parts;
 }
 
-/* Returns the place behind blanks. The line end given, if any, isn't one of them. */
-static inline int PlaceBehindBlanks(const char* text, int length, int place, int lineEnd)
+/* Returns the place behind what the format asks for up to its value, or, if that is null, up to its end. Returns null if the text has something else.
+   People type blanks before each character, but behind a line end begins the next row. The text's last column may lack its separator or line end, and
+   the last one in brackets its comma. */
+static inline const char* BehindText(const char* format, const char* value, const char* text, const char* end)
 {
-    while (place < length && (unsigned char)text[place] <= ' ' && text[place] != lineEnd)
-        place++;
-    return place;
-}
-/* Returns the place behind what the format has after a value, or 0 if the text has something else. People type blanks before it, but behind a
-   line end begins the next row. The text's last column may lack a separator. */
-static inline int PlaceBehindColumn(const char* text, int length, int place, const char* format)
-{
-    for (; *format; format += 1 + (*format == '%' && format[1])) {
-        place = PlaceBehindBlanks(text, length, place, '\n');
-        if (*format == ' ' || *format == '\t')
+    const char* const start = text;
+    for (; *format && format != value; format++) {
+        if (*format == '%' && format[1] && *++format != '%') {
+            if (!value)  /* a second value */
+                return 0;
+            format++;  /* "%,;" */
             continue;
-        if (place == length || text[place] != *format)
-            break;
-        place++;
-    }
-    const int isAtSeparator = *format == ',' || *format == ';' || *format == '|';
-    const int isAtEnd = PlaceBehindBlanks(text, length, place, 0) == length && !MarksInText(format + isAtSeparator, LengthOf(format + isAtSeparator));
-    return !*format ? place : isAtEnd ? length : 0;
-}
-
-/* Returns the whole number at the beginning of the text, in 64 bits. If it may be a real one, such as -2.6e3, it is rounded;
-   *isTooLarge tells whether that needs more bits. */
-static inline long long WholeNumberIn(const char* text, const char* end, int base, int mayBeReal, int* isTooLarge)
-{
-    enum { kI64 = 4, kU64 = 8 };
-    const int isNegative = text < end && *text == '-';
-    const long long most = isNegative ? -0x7FFFFFFFFFFFFFFF - 1 : -1;
-    unsigned long long number = 0;
-    for (const char* next = text + (text < end && (*text == '-' || *text == '+')); next < end; next++) {
-        const int letter = *next | 32, digit = letter >= 'a' ? letter - 'a' + 10 : *next <= '9' ? *next - '0' : base;
-        if (mayBeReal && (*next == '.' || letter == 'e')) {
-            RTSciStrToNum(&text, end - text, 0, isNegative ? kI64 : kU64, &number);
-            *isTooLarge = number == most;
-            return number;
         }
-        if (digit < 0 || digit >= base)
-            break;
-        *isTooLarge |= __builtin_mul_overflow(number, base, &number) | __builtin_add_overflow(number, digit, &number);
-    }
-    return isNegative ? -number : number;
-}
-
-/* The engine stores the nearest number that the type has. Returns whether that is the one in the text, apart from rounding. */
-static inline int IsSameNumber(const char* text, int length, const struct ValueFormat* format, const struct TakenValue* value, const unsigned char* taken)
-{
-    const char* const end = text + length;
-    const int letter = *format->letter | 32, base = letter == 'x' ? 16 : letter == 'o' ? 8 : letter == 'b' ? 2 : 10, size = value->size;
-    if (letter == 's' || letter == 't' || letter == 'p' || (size == 1 && *taken == 1))  /* a Boolean is 1 for all numbers but 0 */
-        return 1;
-    for (int marks = format->marksBefore; text < end && (marks || (unsigned char)*text <= ' '); text++)
-        marks -= (unsigned char)*text > ' ';
-    if (value->kind == kTakesReal) {
-        float single;
-        double real;
-        memcpy(size == sizeof single ? (void*)&single : &real, taken, size);
-        real = size == sizeof single ? single : real;
-        text += text < end && (*text == '-' || *text == '+');
-        return real - real == 0 || text == end || *text > '9';  /* the text itself may say "inf" */
-    }
-    int isTooLarge = 0;
-    const long long number = WholeNumberIn(text, end, base, base == 10 && letter != 'd' && letter != 'u', &isTooLarge);
-    if (value->kind == kTakesUnsigned && number && *text == '-')  /* large U64 numbers are below 0 here, too */
-        return 0;
-    const unsigned char* const bytes = (const unsigned char*)&number;
-    for (int i = 0; i < (int)sizeof number - size; i++)
-        if (bytes[i] != (number < 0 && *text == '-' ? 0xFF : 0))
+        const int isLineEnd = *format == '\n', isBlank = *format <= ' ' && !isLineEnd, isFirst = value && text == start;
+        text = BehindBlanks(text, end, isBlank ? isFirst || !format[1] : isFirst && !isLineEnd);
+        if (isBlank)
+            continue;
+        if (text < end && *text == *format) {
+            text++;
+            continue;
+        }
+        if (value || (!IsSeparator(*format) && !isLineEnd) || *BehindAny(format + 1, kBlanks))
             return 0;
-    return !isTooLarge && HasSameBytes((const char*)bytes + sizeof number - size, (const char*)taken, size);
+        const char* const next = BehindBlanks(text, end, 1);
+        if (next == end || (*format == ',' && (*next == ']' || *next == '}')))
+            return next;
+        if (format[1] != '\n')
+            return 0;
+    }
+    return text;
 }
 
-static inline int ReadTakenValue(const char* text, int length, const char* format, int formatLength, const struct TakenValue* value, void* taken)
+static inline int IsInSet(int character, const char* set, const char* end)
+{
+    const int isOther = *set == '^';
+    int isIn = 0;
+    for (set += isOther; set < end; set++) {
+        const char first = *set;
+        if (set + 2 < end && set[1] == '-')
+            set += 2;
+        isIn |= character >= first && character <= *set;
+    }
+    return isIn != isOther;
+}
+/* Returns the end of a word, or of the characters that the set has. */
+static __attribute__((noinline)) const char* BehindWord(const char* text, const char* end, const struct ValueFormat* format, int mayBeInBrackets)
+{
+    for (; text < end; text++)
+        if (*format->letter == '[' ? !IsInSet(*text, format->letter + 1, format->behind - 1)
+                                   : *text <= ' ' || *text == format->last || (mayBeInBrackets && format->last == ',' && (*text == ']' || *text == '}')))
+            break;
+    return text;
+}
+/* Returns which of the words the text is, or -1. */
+static inline int IndexOfWord(const char (*words)[9], int count, const char* text, const char* end)
+{
+    while (count--) {
+        const char *word = words[count], *next = text;
+        for (; *word && next < end && (*next | 32) == *word; word++)
+            next++;
+        if (!*word && next == end)
+            break;
+    }
+    return count;
+}
+
+/* These functions read a value. They return the place behind it, or null if there is none, or if the type doesn't have it. */
+static inline const char* BehindOwnForm(const char* text, const char* end, const char* format, const char* formatEnd, int type, void* taken)
 {
     struct { const char* start; int length, step; } rest = {0};  /* refers to the text, and is only used during this call */
-    FormatStrip(length, text, gDataSpace->typeMap, value->type, 0, taken, formatLength, format, &rest, 1);
-    return length - rest.length;
+    FormatStrip(end - text, text, gDataSpace->typeMap, type, 0, taken, formatEnd - format, format, &rest, 1);
+    return rest.length < end - text ? end - rest.length : 0;
 }
-/* Returns whether the text begins with a value. *used receives the length of what has been read: also without a value, this
-   is an empty column with its end. */
-static __attribute__((noinline, unused)) int TakeValueFrom(const char* text, int length, const char* format, struct TakenValue value, int* used)
+
+static __attribute__((noinline)) const char* BehindWhole(const char* text, const char* end, int base, unsigned long long* number)
 {
-    char word[LengthOf(format) + kLongestSet];
-    unsigned char taken[value.size] __attribute__((aligned(8)));
-    struct ValueFormat found = FindValueFormat(format);
-    if (found.letter && *found.letter == 'l') {  /* "%lld" and "%lf", as in C: the value's type tells its size */
-        const char* letter = found.letter;
-        while (*letter == 'l')
-            letter++;
-        memcpy(word, format, found.letter - format);
-        memcpy(word + (found.letter - format), letter, LengthOf(letter) + 1);
-        found = FindValueFormat(format = word);
-    } else if (found.letter && *found.letter == 's') {
-        AskForWord(format, &found, value.kind == kTakesText, word);
-        found = FindValueFormat(format = word);
+    const char* next = text;
+    unsigned high = 0, low = 0, isTooLarge = 0;
+    for (; next < end; next++) {
+        const int letter = *next | 32, digit = letter >= 'a' ? letter - 'a' + 10 : *next <= '9' ? *next - '0' : base;
+        if (digit < 0 || digit >= base)
+            break;
+        const unsigned long long lower = (unsigned long long)low * base + digit, upper = (unsigned long long)high * base + (lower >> 32);
+        low = lower;
+        high = upper;
+        isTooLarge |= upper >> 32;
     }
-    const int start = found.marksBefore && *format != '\\' ? PlaceBehindBlanks(text, length, 0, '\n') : 0;  /* "\\t%f" wants its tab */
-    text += start;
-    length -= start;
-    memset(taken, 0, value.size);
-    *used = ReadTakenValue(text, length, format, LengthOf(format), &value, taken);
-    int isThere = MarksInText(text, *used) > found.marks;
-    if (!*used && found.letter) {
-        const char* const behind = found.letter + 1;
-        const int end = ReadTakenValue(text, length, format, behind - format, &value, taken);
-        *used = end ? PlaceBehindColumn(text, length, end, behind) : 0;
-        isThere = *used && MarksInText(text, end) > found.marksBefore;
-        if (!*used)  /* a loop over the columns must also pass an empty one */
-            *used = PlaceBehindBlanks(text, length, 0, 0) == length ? length : found.marksBefore ? 0 : PlaceBehindColumn(text, length, 0, behind);
+    *number = (unsigned long long)high << 32 | low;
+    return next > text && !isTooLarge ? next : 0;
+}
+
+/* All bits of an I32 can be read as "FFFFFFFF". */
+static inline int StoreWhole(unsigned long long number, int isNegative, int base, const struct TakenValue* value, void* taken)
+{
+    const int isBelowZero = isNegative && number;
+    number = value->names == kIsBoolean ? !!number : isNegative ? -number : number;
+    const char *next = (const char*)&number, *const first = next + sizeof number - value->size;
+    while (next < first)
+        if (*next++ != (isBelowZero ? 0xFF : 0))
+            return 0;
+    memcpy(taken, first, value->size);
+    if (value->kind == kTakesInteger)
+        return *first >> 7 == isBelowZero || (base != 10 && !isBelowZero);
+    return !isBelowZero && (value->names <= 0 || number < value->names);
+}
+
+/* Lets the engine read the digits of a real number. */
+static inline const char* BehindDigits(const char* text, const char* end, int point, int type, void* number)
+{
+    enum { kLongest = 400 };  /* "%f" writes no more */
+    char own[kLongest];
+    const char *digits = text, *next;
+    int length = end - text;
+    if (point == ',') {
+        for (length = 0; length < kLongest && text + length < end && text[length] > ' ' && text[length] != ';'; length++)
+            own[length] = text[length] == ',' ? '.' : text[length] == '.' ? ',' : text[length];
+        digits = own;
     }
-    if (isThere && value.kind >= kTakesReal && found.letter && !IsSameNumber(text, *used, &found, &value, taken))
-        isThere = *used = 0;
-    *used += *used || !length ? start : 0;  /* also if only blanks are left */
-    void* const left = isThere ? value.place : taken;
-    if (value.kind < kTakesReal)
-        FreeValue(value.type, left, value.size);
-    if (isThere)
-        memcpy(value.place, taken, value.size);
+    next = digits;
+    RTSciStrToNum(&next, length, !point, type, number);
+    return next > digits ? text + (next - digits) : 0;
+}
+static inline const char* BehindReal(const char* text, const char* end, int point, int size, void* taken)
+{
+    enum { kSGL = 9, kDBL = 10 };
+    static const char words[][9] = {"nan", "inf", "infinity"};
+    const int isWord = IsLetter(*text);
+    const char* next = text;
+    while (isWord && next < end && (IsLetter(*next) || (*next >= '0' && *next <= '9')))
+        next++;
+    if (isWord && IndexOfWord(words, 3, text, next) < 0)
+        return 0;
+    const char* const behind = BehindDigits(text, end, point, size == sizeof(float) ? kSGL : kDBL, taken);
+    unsigned short first;
+    memcpy(&first, taken, sizeof first);
+    const int exponent = size == sizeof(float) ? 0x7F80 : 0x7FF0, isTooLarge = (first & exponent) == exponent;
+    return isWord ? next : isTooLarge ? 0 : behind;
+}
+
+static __attribute__((noinline)) const char* BehindNumber(const char* text, const char* end, const struct ValueFormat* format, const struct TakenValue* value, void* taken)
+{
+    enum { kU64 = 8 };
+    const int letter = *format->letter | 32, base = letter == 'x' ? 16 : letter == 'o' ? 8 : letter == 'b' ? 2 : 10;
+    const int isWhole = base != 10 || letter == 'd' || letter == 'i' || letter == 'u', isNegative = *text == '-';
+    text += isNegative || *text == '+';
+    if (!isWhole)
+        text = BehindBlanks(text, end, 0);
+    if (text == end || *text == '-' || *text == '+')
+        return 0;
+    if (base == 16 && end - text > 2 && *text == '0' && (text[1] | 32) == 'x')
+        text += 2;
+    unsigned long long whole = 0, rounded;
+    if (value->kind == kTakesReal) {
+        const char* const next = isWhole ? BehindWhole(text, end, base, &whole) : BehindReal(text, end, format->point, value->size, taken);
+        const double real = whole;
+        const float single = real;
+        if (isWhole)
+            memcpy(taken, value->size == sizeof single ? (const void*)&single : &real, value->size);
+        *(char*)taken ^= isNegative << 7;
+        return next;
+    }
+    const char* next = BehindWhole(text, end, base, &whole);
+    if (!isWhole) {  /* numbers with a point or an exponent are rounded, and have fewer exact digits */
+        const char* const behind = BehindDigits(text, end, format->point, kU64, &rounded);
+        if (behind != next) {
+            next = ~rounded ? behind : 0;
+            whole = rounded;
+        }
+    }
+    return next && StoreWhole(whole, isNegative, base, value, taken) ? next : 0;
+}
+
+static inline const char* BehindValue(const char* text, const char* end, const struct ValueFormat* format, const struct TakenValue* value, void* taken)
+{
+    static const char words[][9] = {"false", "no", "off", "0", "f", "n", "true", "yes", "on", "1", "t", "y"};
+    const int letter = *format->letter, isWord = letter == 's' || letter == '[';
+    if (value->kind == kTakesOther || (letter | 32) == 't' || (value->names > 0 && isWord)) {
+        const char* const next = BehindOwnForm(text, end, format->point && format->percent[-1] == ';' ? format->percent - 3 : format->percent, format->behind, value->type, taken);
+        return next && (value->names <= 0 || letter == '[' || BehindWord(next, end, format, 1) == next) ? next : 0;
+    }
+    if (value->names != kIsBoolean || !isWord)
+        return BehindNumber(text, end, format, value, taken);
+    const char* const next = BehindWord(text, end, format, 1);
+    const int index = IndexOfWord(words, 12, text, next);
+    *(char*)taken = index >= 6;
+    return index < 0 ? 0 : next;
+}
+
+/* Returns the place behind a column without a value, which ends at its separator, or, behind a name such as "T=", also with its row. Returns null if
+   something else stands there. */
+static inline const char* BehindEmptyColumn(const char* column, const char* end, const struct ValueFormat* format)
+{
+    const char *const next = BehindText(format->behind, 0, column, end), *const rest = BehindBlanks(column, end, 0);
+    return next > column || (format->hasTextBefore && (rest == end || *rest == '\n')) ? next : 0;
+}
+
+/* Takes a value at a place in the text, and moves the place behind it. Also moves it behind an empty column, which makes a String empty: otherwise it
+   would keep the text of the former row. */
+static __attribute__((noinline, unused)) int TakeValueFrom(struct LStr** text, int* place, const char* format, const struct TakenValue* value)
+{
+    const struct ValueFormat parts = PartsOf(format);
+    const int isText = value->kind == kTakesText || value->kind == kTakesPath;
+    const char *const start = TextStart(text) + *place, *const end = TextStart(text) + TextLength(text);
+    const char *const column = BehindText(format, parts.percent, start, end), *first = column, *last = 0, *next = 0;
+    unsigned char taken[16] __attribute__((aligned(8))) = {0};
+    if (column && (!isText || *parts.letter != '['))
+        first = BehindBlanks(column, end, !parts.hasTextBefore);
+    if (first && first < end && *parts.letter && value->names != kHasNoFormat) {
+        const char* const most = parts.width && parts.width < end - first ? first + parts.width : end;
+        last = isText ? BehindWord(first, most, &parts, 0) : BehindValue(first, most, &parts, value, taken);
+        next = last ? BehindText(parts.behind, 0, last, end) : 0;
+    }
+    int isThere = next && (!isText || BehindBlanks(first, last, 1) < last);
+    if (!next && column)
+        next = BehindEmptyColumn(column, end, &parts);
+    *place += next ? next - start : BehindBlanks(start, end, 1) == end ? end - start : 0;
+    if (value->kind == kTakesText && (isThere || (next && *(struct LStr***)value->place != text))) {
+        const char* const whole = "%s";  /* it is the whole text for the engine, which also stores an empty one */
+        isThere &= !!BehindOwnForm(first, isThere ? last : first, whole, whole + 2, value->type, value->place);
+    } else if (isThere && value->kind == kTakesPath)
+        isThere = !FTextToPath(first, last - first, value->place);
+    else if (isThere)
+        memcpy(value->place, taken, value->size);
     return isThere;
 }
 
 /* TakeValue(&line, "%f;", level) reads a value from the beginning of the text and removes it there. For a String, "%s" is a
-   word. Returns 0 if there is no value, or if it doesn't fit the type. The value is then unchanged, and so is the text, except
-   that an empty or blank column is removed: "%f;" removes the ";". The last column needs no ";", but any other text of the format. */
-#define TakeValue(text, format, value) TakeValueAs(text, format, TAKEN_VALUE(value, TypeOf_##value))
+   word. Returns 0 if there is no value, if it doesn't fit the type, or if something else stands around it. The value is then unchanged,
+   and so is the text, except that an empty or blank column is removed: "%f;" removes the ";", and makes a String empty. */
+#define TakeValue(text, format, value) TakeValueAs(text, format, TAKEN_VALUE(value, TypeOf_##value, NamesOf_##value))
 static inline int TakeValueAs(struct LStr*** text, const char* format, struct TakenValue value)
 {
-    int used;
-    const int isThere = TakeValueFrom(TextStart(*text), TextLength(*text), format, value, &used);
+    int used = 0;
+    const int isThere = TakeValueFrom(*text, &used, format, &value);
     if (used && value.place != text) {
         (**text)->cnt -= used;
         memmove((**text)->str, (**text)->str + used, (**text)->cnt);
@@ -421,13 +525,11 @@ static inline int TakeValueAs(struct LStr*** text, const char* format, struct Ta
    Use it for long texts, because TakeValue moves the whole rest of the text on each call. Declare "keep place
    I32" and start with 0. If the text has become shorter than the place, nothing is read. */
 static inline int PlaceIn(struct LStr** text, int place) { return place >= 0 && place < TextLength(text) ? place : TextLength(text); }
-#define TakeValueAt(text, place, format, value) TakeValueAtAs(text, place, format, TAKEN_VALUE(value, TypeOf_##value))
+#define TakeValueAt(text, place, format, value) TakeValueAtAs(text, place, format, TAKEN_VALUE(value, TypeOf_##value, NamesOf_##value))
 static inline int TakeValueAtAs(struct LStr** text, int* place, const char* format, struct TakenValue value)
 {
-    int used;
-    const int before = PlaceIn(text, *place), isThere = TakeValueFrom(TextStart(text) + before, TextLength(text) - before, format, value, &used);
-    *place = before + used;
-    return isThere;
+    *place = PlaceIn(text, *place);
+    return TakeValueFrom(text, place, format, &value);
 }
 /* Copies the next count bytes, or all that are left, to another text, and moves the place behind them:
    TakeBytesAt(line, &place, 12, &packet); If both texts are the same, only these bytes remain in it. Returns 4 if none were left. */

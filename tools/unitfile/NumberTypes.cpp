@@ -110,3 +110,11 @@ std::string FlatNumber(const DatumType& type, const std::string& text)
     Check(from.CopyDataConvert(type.td, parts, datum, 0));
     return Flattened(type.td, datum);
 }
+
+int32_t CountNames(const DatumType& type)
+{
+    if (type.td.IsBool())
+        return -1;
+    const bool isShown = type.td.IsBasicNumeric() || type.td.IsString() || type.td.IsPath() || type.td.IsTimestamp();
+    return isShown ? std::max(ItemsOf(type).GetNumStrings(), 0) : -2;
+}

@@ -13,3 +13,7 @@ DatumType FixedPointType(const std::string& name, bool isSigned, int32_t wordLen
 // -2" for a complex number, or "0.25" for a fixed-point number.
 bool HasOwnForm(const DatumType& type);
 std::string FlatNumber(const DatumType& type, const std::string& text);
+
+// Tells the code what the C type of a kept value doesn't say: how many names an enumeration has, -1 for a Boolean, -2 for a type
+// that texts don't show, such as a fixed-point number, and 0 for any other.
+int32_t CountNames(const DatumType& type);

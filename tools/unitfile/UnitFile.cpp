@@ -17,6 +17,7 @@
 #include "unitfile/Layout.h"
 #include "unitfile/LinkAccess.h"
 #include "unitfile/LinkRecords.h"
+#include "unitfile/NumberTypes.h"
 #include "unitfile/VariableRecords.h"
 #include <cstring>
 #include <map>
@@ -712,6 +713,7 @@ std::string CodeHeader(const std::string& name, const UnitDescription& unit)
     for (const UnitDatum& datum : kept)
         text += "_Static_assert(sizeof(" + datum.type.cType + ") == " + std::to_string(datum.type.Size()) + ", \"" + datum.name + "\");\n";
     for (uint32_t i = 0; i < kept.size(); i++)  // last, because functions above may have arguments with the names of these macros
-        text += Macro(kept[i].name, kept[i].type, layout.Kept(i)) + TypeEntry(kept[i].name, layout.KeptEntry(i));
+        text += Macro(kept[i].name, kept[i].type, layout.Kept(i)) + TypeEntry(kept[i].name, layout.KeptEntry(i)) + "enum { NamesOf_" + kept[i].name +
+                " = " + std::to_string(CountNames(kept[i].type)) + " };\n";
     return text;
 }

@@ -47,8 +47,8 @@ static void TakeTypedColumns(void)
 {
     const struct { const char *text, *format; int fits; const char* rest; } cases[] = {
         {"5 ; 6", "%f;", 1, " 6"}, {" ;6", "%f;", 0, "6"}, {"5\t,6", "%f,", 1, "6"}, {"5 \n6", "%f\n", 1, "6"}, {" \nx", "%f\n", 0, "x"}, {"5 %;6", "%f%%;", 1, "6"},
-        {"5 mm ;6", "%f mm;", 1, "6"}, {" T=5 x", "T=%f", 1, " x"}, {"  ", "T=%f", 0, ""}, {"\t5.00", "\\t%f", 1, ""}, {"\"\" ;6", "\"%f\";", 0, "6"},
-        {"5\n;6", "%f;", 0, "5\n;6"}, {"\n;6", "%f;", 0, "\n;6"}, {"\nT=5", "T=%f", 0, "\nT=5"}, {" ;5", "T=%f;", 0, " ;5"}, {"5 6;7", "%f;", 0, "5 6;7"}, {"5 ;6", "%f;%f", 0, "5 ;6"},
+        {"5 mm ;6", "%f mm;", 1, "6"}, {" T=5 x", "T=%f", 1, " x"}, {"  ", "T=%f", 0, ""}, {"C:\\5", "C:\\%f", 1, ""}, {"\"\" ;6", "\"%f\";", 0, "6"},
+        {"5\n;6", "%f;", 0, "5\n;6"}, {"\n;6", "%f;", 0, "\n;6"}, {"\n\nT=5", "T=%f", 1, ""}, {" ;5", "T=%f;", 0, " ;5"}, {"5 6;7", "%f;", 0, "5 6;7"}, {"5 ;6", "%f;%f", 0, "5 ;6"},
         {"5\r\n6", "%f\n", 1, "6"}, {"\n7;8", "%f\n", 0, "7;8"}, {"5 ; ", "%f;", 1, " "}, {" ; ", "%f;", 0, " "}, {"5\n;", "%f;", 0, "5\n;"}};
     for (int i = 0; i < COUNT_OF(cases); i++) {
         SetText(&line, cases[i].text);
@@ -120,8 +120,76 @@ static void TakeColumnsThatMayBeEmpty(void)
     }
 }
 
+/* Each part of a format has one meaning, whatever stands beside it. */
+static void TakeByEachPart(void)
+{
+    const struct { const char *text, *format, *rest; double value; } cases[] = {  /* the value is 0 if there is none */
+        {"1234567.89\t12", "%8.2f\t", "12", 1234567.89}, {"1234.567", "%5.2f", "567", 1234}, {"3000000000;", "%d;", "", 3e9}, {"5000000000", "%lld", "", 5e9},
+        {"0x1F;", "%x;", "", 31}, {"0x1F", "0x%x", "", 31}, {"101", "%b", "", 5}, {"12.75", "%i.", "75", 12}, {"+   12.5 kg", "%f kg", "", 12.5}, {"1e400", "%f", "1e400", 0},
+        {"info", "%f", "info", 0}, {"1.234,5", "%,;%f", ".234,5", 1}, {"T=21,5;", "%,;T=%f;", "", 21.5}, {"T=;5", "%,;T=%f;", "5", 0}, {"T=21,5", "T=%,;%f;", "", 21.5},
+        {"T=n/a;5", "T=%f;", "T=n/a;5", 0}, {"T=\n5", "T=%f", "\n5", 0}, {"3]", "%f,", "]", 3}, {"3\n ]}", "%f,", "]}", 3}, {"3]", "%f;", "3]", 0}, {"5\n6", "%f;\n", "6", 5},
+        {"\n\n5", "\n%f", "", 5}, {"5%", "%f%", "", 5}, {"5;6", "%f;%d", "5;6", 0}, {"\r\n5\r\n6", "%f\r\n", "6", 5}};
+    for (int i = 0; i < COUNT_OF(cases); i++) {
+        SetText(&line, cases[i].text);
+        level = 0;
+        if (!CHECK(TakeValue(&line, cases[i].format, level) == (cases[i].value != 0) && level == cases[i].value && IsText(line, cases[i].rest)))
+            AddText(&found, cases[i].text);
+    }
+    SetText(&line, "inf;-Infinity;-nan;");
+    CHECK(TakeValue(&line, "%f;", level) && level > 1e308 && TakeValue(&line, "%f;", single) && single < -1e38f && TakeValue(&line, "%f;", level) && level != level);
+}
+
+/* Reads whole files by the same formats in turn. */
+static void TakeWholeTexts(void)
+{
+    const struct { const char *text, *first, *second; } cases[] = {
+        {"T=1;H=2\nT=3;H=4\n", "T=%f;", "H=%f"}, {"T=1, H=2\r\n\r\nT=3, H=4", "T=%f,", "H=%f\n"}, {"1,2,3,4]", "%f,", "%f,"}, {"1\t2\n3\t4", "%f\t", "%f\n"},
+        {"1;2;\n3;4;\n", "%f;", "%f;"}, {"1;2\n3;4", "%f;", "%f;\n"}, {"{\"t\": 1, \"h\": 2},\n{\"t\": 3, \"h\": 4}\n", "{\"t\": %f,", "\"h\": %f},"}};
+    for (int i = 0; i < COUNT_OF(cases); i++) {
+        SetText(&line, cases[i].text);
+        place = 0;
+        for (int value = 1; value <= 4; value++)
+            if (!CHECK(TakeValueAt(line, &place, value % 2 ? cases[i].first : cases[i].second, level) && level == value))
+                AddText(&found, cases[i].text);
+    }
+}
+
+static void TakeByNames(void)
+{
+    const struct { const char *text, *format; int value; } cases[] = {  /* -1 if there is none */
+        {"TRUE;5", "%s;", 1}, {"off ;5", "%s;", 0}, {"1", "%s", 1}, {"0", "%s", 0}, {"x;5", "%s;", -1}, {"n/a", "%s", -1}, {"true]", "%s,", 1}, {"No;", "%[A-Za-z];", 0}, {"7", "%d", 1}};
+    for (int i = 0; i < COUNT_OF(cases); i++) {
+        SetText(&line, cases[i].text);
+        isOn = cases[i].value != 1;
+        if (!CHECK(TakeValue(&line, cases[i].format, isOn) == (cases[i].value >= 0) && isOn == (cases[i].value != 0)))
+            AddText(&found, cases[i].text);
+    }
+    mode = Mode_Very_fast;
+    SetText(&line, "Offside;Off}");
+    CHECK(!TakeValue(&line, "%s", mode) && !TakeValue(&line, "%s;", mode) && mode == Mode_Very_fast && TakeValue(&line, "%[^;];", word) && TakeValue(&line, "%s,", mode) && mode == Mode_Off);
+    SetText(&line, "1;2;-1");
+    CHECK(TakeValue(&line, "%d;", mode) && mode == Mode_Very_fast && !TakeValue(&line, "%d;", mode) && IsText(line, "2;-1"));
+    SetText(&line, "/c/a;/c/b c;");
+    CHECK(TakeValue(&line, "%s;", file) && TakeValue(&line, "%[^;];", file));
+    SetText(&line, "");
+    CHECK(!AddValue(&line, "%s", file) && IsText(line, "/c/b c"));
+}
+
 static void TakeWords(void)
 {
+    const struct { const char *text, *format, *expected, *rest; } cases[] = {  /* "former" if the word stays */
+        {"[E] pump", "[%s]", "E", " pump"}, {"[7]", "[%[^]]]", "7", ""}, {"rate=2", "%s =", "rate", "2"}, {"2026-03-14 - on", "%s -", "2026-03-14", " on"}, {"abcdef", "%3s", "abc", "def"},
+        {"abcdef;", "%3s;", "abcdef", ""}, {"a b;c", "%[^;];", "a b", "c"}, {";c", "%[^;];", "", "c"}, {" ;c", "%[^;];", "", "c"}, {"\nc", "%[^\n]\n", "", "c"}, {"n= \nc", "n=%s", "", "\nc"},
+        {"", "%[^;];", "former", ""}, {" \n", "%s", "former", ""}, {"5;", "%[a-z];", "former", "5;"}, {"\"\",5", "\"%[^\"]\",", "", "5"}, {"100%;", "%s%%;", "100", ""}, {"a\tb", "%s\t", "a", "b"}};
+    for (int i = 0; i < COUNT_OF(cases); i++) {
+        SetText(&line, cases[i].text);
+        SetText(&word, "former");
+        const int isThere = TakeValue(&line, cases[i].format, word);
+        if (!CHECK(IsText(word, cases[i].expected) && IsText(line, cases[i].rest) && isThere == (TextLength(word) && !IsText(word, "former"))))
+            AddText(&found, cases[i].text);
+    }
+    SetText(&line, "one two");
+    CHECK(TakeValue(&line, "%s", line) && IsText(line, "one"));
     SetText(&line, " heat  40;big room;12");
     CHECK(TakeValue(&line, "%s", word) && IsText(word, "heat") && IsText(line, "  40;big room;12"));
     CHECK(TakeValue(&line, "%s;", word) && IsText(word, "40"));
@@ -139,7 +207,7 @@ static void TakeOnlyWhatFits(void)
         {"2147483647", "%d", 1}, {"-2147483648", "%d", 1}, {"2147483648", "%d", 0}, {"3000000000;", "T1=%d;", 0}, {"T1=+3000000000;", "T1=%d;", 0},
         {"-3000000000", "%d", 0}, {"6442450943", "%d", 0}, {"3000000000", "%g", 0}, {"T1= -12;", "T1=%d;", 1}, {"FFFFFFFF", "%x", 1}, {"1FFFFFFFF", "%x", 0}, {"7.4", "%f", 1},
         {"3e9", "%f", 0}, {"2e9", "%f", 1}, {"T1=-2.5e9;", "T1=%f;", 0}, {"2147483647.4", "%f", 1}, {"2147483647.6", "%f", 0}, {"1e99", "%g", 0},
-        {"12@", "%d@", 1}, {"12`", "%d`", 1}, {"FF@", "%x@", 1}, {"12e3", "%de3", 1}, {"7.6", "%i", 1}};
+        {"12@", "%d@", 1}, {"12`", "%d`", 1}, {"FF@", "%x@", 1}, {"12e3", "%de3", 1}};
     for (int i = 0; i < COUNT_OF(cases); i++) {
         SetText(&line, cases[i].text);
         sent = 5;
@@ -215,10 +283,10 @@ static void ReadBehindAByteOrderMark(void)
     CHECK(!WriteText(file, word) && !ReadText(file, line) && !TextLength(line) && !ReadLines(file, lines) && !(lines && (*lines)->size[0]));
 }
 
-/* Uses the formats that Print has. */
+/* Uses the formats that Print has, and flags of the engine's. */
 static void WriteNumbers(void)
 {
-    const struct { const char *format, *text; } cases[] = {{"%f", "1.500000"}, {"%g", "1.5"}, {"%8.2f;", "    1.50;"}, {"%-6gx%%", "1.5   x%"}, {"%,;%.2f", "1,50"}};
+    const struct { const char *format, *text; } cases[] = {{"%f", "1.500000"}, {"%g", "1.5"}, {"%8.2f;", "    1.50;"}, {"%-6gx%%", "1.5   x%"}, {"%,;%.2f", "1,50"}, {"%G", "1.5"}, {"%^.1e", "1.5E+0"}, {"%_2g", "1.5"}};
     level = 1.5;
     for (int i = 0; i < COUNT_OF(cases); i++) {
         SetText(&line, "");
@@ -228,7 +296,10 @@ static void WriteNumbers(void)
     SetText(&line, "");
     AddValue(&line, "%lld", sent);
     AddValue(&line, " %i", sent);
-    CHECK(IsText(line, "42 42"));
+    AddValue(&line, " %hhu", sent);
+    moment = (struct TimeStamp){0};
+    AddValue(&line, " %^<%Y-%j>T", moment);
+    CHECK(IsText(line, "42 42 42 1904-001"));
 }
 
 static void KeepTheBest(void)
@@ -277,6 +348,9 @@ static ResumePoint End(struct QElement* element)
     TakeColumnsThatMayBeEmpty();
     RemoveQuotes();
     TakeWords();
+    TakeByEachPart();
+    TakeWholeTexts();
+    TakeByNames();
     TakeOnlyWhatFits();
     TakeNoLargeNumbers();
     AddBackslashes();
