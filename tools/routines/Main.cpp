@@ -13,8 +13,8 @@ struct ATime128;
 
 namespace {
 
-// The names that programs have for types behind pointers. For handles of arrays, which can be of any type, and for the engine's own
-// records, they have a void*.
+// The names that programs have for types behind pointers. The engine's own records are a void* for them, and so are handles of arrays,
+// which can be of any type. These have a name of their own, by which another compilation can check whether the "&" is right.
 template <class T> constexpr const char* kNameInPrograms = nullptr;
 template <> constexpr const char* kNameInPrograms<LStr> = "struct LStr";
 template <> constexpr const char* kNameInPrograms<LStrArray> = "struct StringArray";
@@ -29,6 +29,10 @@ template <class T> std::string PointerTo()
     const std::string start = std::is_const_v<T> ? "const " : "";
     if constexpr (std::is_same_v<T, const uint8_t*>)
         return "AddressOfText";
+    else if constexpr (std::is_same_v<T, uint8_t*>)
+        return "AnyHandle";
+    else if constexpr (std::is_same_v<T, uint8_t**>)
+        return "AddressOfHandle";
     else if constexpr (std::is_same_v<T, const uint8_t> || std::is_same_v<T, const char>)
         return "const char*";
     else if constexpr (kNameInPrograms<Plain>)
@@ -96,6 +100,8 @@ struct LStr;
 struct StringArray;
 struct PathRef;
 struct TimeStamp;
+typedef void* AnyHandle;
+typedef void* AddressOfHandle;
 #define ADDRESS_OF(Name, A, B, C, D) typedef union { A* a; B* b; C* c; D* d; } AddressOf##Name __attribute__((transparent_union));
 ADDRESS_OF(I16, short, unsigned short, short, unsigned short)
 ADDRESS_OF(I32, int, unsigned, long, unsigned long)
@@ -108,7 +114,8 @@ ADDRESS_OF(Text, const char*, char*, const unsigned char*, unsigned char*)
 std::set<std::string> gNames;  // names declared so far; a routine can have several numbers, but is declared once
 
 // Their C++ functions take characters of any type as void*.
-const std::set<std::string> kTakeOnlyCharacters = {"FTextToPath", "PtrLenStrCaseCmp", "PtrLenStrCmp", "ReplaceSubString", "SearchReplaceString", "StrToLower", "StrToUpper"};
+const std::set<std::string> kTakeOnlyCharacters = {"FTextToPath",         "PtrLenStrCaseCmp", "PtrLenStrCmp", "ReplaceSubString",
+                                                   "SearchReplaceString", "StrToLower",       "StrToUpper"};
 
 std::string Declare(const std::string& name, std::string (*declare)(const std::string& name))
 {

@@ -139,7 +139,10 @@ static inline struct GivenText GivenChars(const char* text)
         length++;
     return (struct GivenText){text, length};
 }
-#define TEXT_OF(text) (0 * sizeof(text) ? GivenChars("") : _Generic((text), struct LStr**: GivenString, default: GivenChars)(text))
+#define TEXT_OF(text) TEXT_OR_VOID(text, GivenChars)
+#define TEXT_OR_VOID(text, FromVoid)   \
+    (0 * sizeof(text) ? GivenChars("") \
+                      : _Generic((text), struct LStr**: GivenString, void*: FromVoid, const void*: FromVoid, default: GivenChars)(text))
 
 /* SetText(&word, "fast"); replaces the characters of a kept text. */
 #define SetText(to, text) SetTextTo(to, TEXT_OF(text))
@@ -155,11 +158,9 @@ static inline struct LStr** SetTextTo(struct LStr*** to, struct GivenText text)
 }
 
 /* LHStrCmp(word, "fast") returns 0 for equal texts, and a negative number if the first one comes first. LHStrCaseCmp ignores the case of
-   letters. A void* is a String: functions for sorting have such ones. */
-#define LHStrCmp(one, other) CompareTexts(COMPARED_TEXT(one), COMPARED_TEXT(other), PtrLenStrCmp)
-#define LHStrCaseCmp(one, other) CompareTexts(COMPARED_TEXT(one), COMPARED_TEXT(other), PtrLenStrCaseCmp)
-#define COMPARED_TEXT(text) \
-    (0 * sizeof(text) ? GivenChars("") : _Generic((text), char*: GivenChars, const char*: GivenChars, default: GivenString)(text))
+   letters. A void* is a String here, since functions for sorting get their elements so. */
+#define LHStrCmp(one, other) CompareTexts(TEXT_OR_VOID(one, GivenString), TEXT_OR_VOID(other, GivenString), PtrLenStrCmp)
+#define LHStrCaseCmp(one, other) CompareTexts(TEXT_OR_VOID(one, GivenString), TEXT_OR_VOID(other, GivenString), PtrLenStrCaseCmp)
 static inline int CompareTexts(struct GivenText one, struct GivenText other, int (*compare)(const char*, int, const char*, int))
 {
     return compare(one.start, one.length, other.start, other.length);
@@ -178,7 +179,7 @@ static inline int CompareTexts(struct GivenText one, struct GivenText other, int
     })
 #define MAY_BE_SIZE(number, items) \
     (!IS_CONSTANT(number) || POINTS_TO(items, void) || __builtin_choose_expr(IS_CONSTANT(number), number, 0) == sizeof *(items))
-#define IS_CONSTANT(number) (sizeof *(1 ? (void*)((number) * 0L) : (int*)1) == sizeof(int))  /* a null constant takes the other side's type */
+#define IS_CONSTANT(number) (sizeof *(1 ? (void*)(long)((number) * 0L) : (int*)1) == sizeof(int))  /* a null constant takes the other side's type */
 #define GETS(function, Type) (IS_OF_TYPE(function, int (*)(Type*, Type*)) || IS_OF_TYPE(function, int (*)(const Type*, const Type*)))
 #define POINTS_TO(pointer, Type) __builtin_types_compatible_p(__typeof__(*(pointer)), Type)
 #define IS_OF_TYPE(value, Type) __builtin_types_compatible_p(__typeof__(1 ? (value) : (value)), Type)

@@ -604,7 +604,8 @@ static std::string Clumps(const UnitDescription& unit, const UnitLayout& layout)
         const std::string place = std::to_string(layout.Clump(i));
         prototypes += "ResumePoint " + unit.clumps[i] + "(struct QElement* element);\n";
         table += "{" + place + ", " + unit.clumps[i] + "}, ";
-        starts += "static inline void Start_" + unit.clumps[i] + "(void) { StartClump(" + std::to_string(i) + ", \"" + unit.clumps[i] + "\", " + unit.clumps[i] + "); }\n";
+        // The compiler reports a clump that nothing starts, as the function isn't "inline". The first one starts by itself.
+        starts += std::string("static ") + (i ? "" : "inline ") + "void Start_" + unit.clumps[i] + "(void) { StartClump(" + std::to_string(i) + ", \"" + unit.clumps[i] + "\", " + unit.clumps[i] + "); }\n";
     }
     return "\n/* The code that the unit's own source has to define. */\n" + prototypes + "\nstatic const struct UnitClump kClumps[] = {" + table +
            "};\n" + Tables(unit, layout) + Counted(unit, layout) + Once(unit) + "enum { kIsSubroutine = " + (unit.isSubroutine ? "1" : "0") + " };\n" +

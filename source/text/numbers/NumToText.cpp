@@ -279,7 +279,7 @@ char* PrintReal(char* to, NumType type, const void* value, KCode kCode, int32_t 
                          : PrintPart(to, type, value, format, shared);
     };
     if (format.kind == kFixedClass) {
-        char* const end = FitsFixedNotation(value, type, size - format.value - 3) ? print() : nullptr;
+        char* const end = FitsFixedNotation(value, type, size - format.value - 3, 1) ? print() : nullptr;
         if (end && end - to < size)
             return end;
         format = {kScientificClass, Min(format.value, kMaxKCodePrecision - 1)};

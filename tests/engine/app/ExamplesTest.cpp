@@ -225,6 +225,8 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nstruct Last { int word; };\nint f(struct Last* last)\n{\n    return last->number; }\n", ":5: the unit's description already has the name number"},
         {"#include \"mine.h\"\n#include \"unitfile/Files.h\"\n", ": #include \"mine.h\" must come last: the unit and Files.h both have something called text"},
         {"#include \"mine.h\"\nint f(void) { number = 1; return xyz; }\n", ":2:34: error: 'xyz' undeclared"},
+        {"#include \"mine.h\"\nvoid f(void)\n{\n    U32 now = MilliSecs();\n    number = now;\n}\n", ":4: in the code, U32 is called \"unsigned\"\n"},
+        {"#include \"mine.h\"\nvoid f(void) { best = (Reading){text, 5}; }\n", ":2: in the code, Reading is called \"struct Reading\"\n"},
         {"#include \"mine.h\"\nvoid f(void) { CopyValue(text, other); point = 5; }\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(void) { name = 0; }\n", ":2: name is an input. Get_name() returns its value"},
         {"#include \"mine.h\"\nvoid f(void) { answer = text; }\n", ":2: answer is an output. Set_answer(...) gives it a value"},
@@ -375,6 +377,23 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nint f(void)\n{\n    if (number)\n        number = 0;\n    }\n    NewOccurrence();\n    number = 1;\n    return 0;\n}\n", ":7: this stands outside of all functions. Above it, a } is too many or a { is missing"},
         {"#include \"mine.h\"\nstruct Pair { int low, };\n", ":2:24: error: expected identifier or '(' before '}' token"},
         {"#include \"mine.h\"\nvoid f(struct LStr*** words) { Print(\"%s\", words[0][0]->str); }\n", ":2: Print needs %H and the String itself"},
+        {"#include \"mine.h\"\nvoid f(void) { LStrToUpper(\"hello\"); }\n", ":2: argument 1 of LStrToUpper must be a String"},
+        {"#include \"mine.h\"\nvoid f(void) { ReplaceSubString(&text, other, 2, 0, 1, 0); }\n", ":2: argument 2 of ReplaceSubString must be characters, as in (*word)->str"},
+        {"#include \"mine.h\"\nvoid f(void) { FPDeleteWithContents(\"/c/x.txt\", 1); }\n", ":2: argument 1 of FPDeleteWithContents must be a kept Path"},
+        {"#include \"mine.h\"\nvoid f(void) { FPInfo(file, 0, &number, 0, 0, 0); }\n", ":2: argument 3 of FPInfo must be the address of a whole number with 64 bits"},
+        {"#include \"mine.h\"\nint f(void) { return LHStrCmp(file, \"speed\"); }\n", ":2: this needs a String, such as word, or a C text"},
+        {"#include \"mine.h\"\nvoid f(void) { QSort2((*lines)->items, 4, 4, 4, LHStrCmp); }\n", ":2: the function gets the addresses of two elements"},
+        {"#include \"mine.h\"\nstatic int ByNumber(int a, int b) { return a - b; }\nvoid f(int* all) { QSort2(all, 4, 4, 4, ByNumber); }\n", ":3: the function gets the addresses of two elements"},
+        {"#include \"mine.h\"\nstatic int ByFirst(const void* a, const void* b) { return *(double*)a > *(double*)b ? 1 : -1; }\nvoid f(void) { QSort2((*levels)->items, 4, 24, 24, ByFirst); }\n",
+         ":3: both sizes must be that of an element. For the rows of a DBL[,] both are (*table)->size[1] * 8"},
+        {"#include \"mine.h\"\nstatic int ByText(struct LStr*** a, struct LStr*** b) { return LHStrCmp(*a, *b); }\nstatic int Back(void* a, void* b) { return LHStrCmp(*(void**)b, *(void**)a); }\n"
+         "static int ByLevel(const struct Reading* a, const struct Reading* b) { return a->level > b->level ? 1 : -1; }\nstatic int ByFirst(const double* a, const double* b) { return *a > *b ? 1 : -1; }\n"
+         "static void SortRows(double* all, int rows, int columns) { QSort2(all, rows, 8 * columns, 8 * columns, ByFirst); }\nvoid f(struct Reading* own, void* any)\n{\n"
+         "    QSort2((*lines)->items, 4, 4, 4, ByText);\n    QSort2((*lines)->items, 4, sizeof(void*), sizeof(void*), number ? Back : Back);\n"
+         "    QSort2(own, 4, sizeof *own, sizeof *own, ByLevel);\n    QSort2(any, 4, 16, 16, ByFirst);\n    SortRows((*levels)->items, 4, 3);\n}\n", nullptr, true},
+        {"#include \"mine.h\"\nint f(unsigned char* packet)\n{\n    long count;\n    unsigned past;\n    _Bool isFolder = 0;\n    char* at = (*text)->str;\n"
+         "    SearchReplaceString(&text, \"a\", 1, (*other)->str, TextLength(other), 0, 1, 0, &count, &past);\n    FPInfo(file, &isFolder, 0, 0, 0, 0);\n"
+         "    return count + past + isFolder + DecStrToNum(&at, 3, 3) + PtrLenStrCmp(packet, 3, \"abc\", 3);\n}\n", nullptr, true},
         {"\xEF\xBB\xBF#include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
         {"/* steps */ #include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
         {"#include \"beside.h\"\n// #include \"mine.h\"\nint f(void) { return 0; }\n", ": error: #include \"mine.h\" is missing"},
@@ -435,6 +454,15 @@ TEST(UnitCode, IsExplained)
     Program other((std::string(gBuildFolder) + "/codeblock").c_str(), (made + "/mine.o").c_str(), (made + "/mine.code").c_str(), source.c_str());
     EXPECT_TRUE(other.WaitFor(source + ": there is no function __popcountsi2, which this code or the unit's description needs")) << other.Seen();
     EXPECT_EQ(other.End(), 1);
+
+    // All clumps but the first have to be started.
+    std::ofstream(unit) << "keep number I32\nclump Main\nclump Other\nclump Third\n";
+    ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
+    std::ofstream(source) << "#include \"mine.h\"\nResumePoint Third(struct QElement* element) { return 0; }\nResumePoint Other(struct QElement* element) { return RunIsDone(); }\n"
+                             "#define BEGIN(name) Start_##name()\nResumePoint Main(struct QElement* element)\n{\n    BEGIN(Third);\n    return 0;\n}\n";
+    HostCommand waiting(compile);
+    EXPECT_EQ(waiting.EndByItself(), 0);
+    EXPECT_EQ(waiting.Seen(), source + ": warning: nothing starts the clump Other. Start_Other() does\n");
 
     // Macros of unitfile/ use the fields of texts and arrays, too.
     std::ofstream(unit) << "keep size I32\nkeep levels DBL[]\nclump Main\n";

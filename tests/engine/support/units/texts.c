@@ -16,6 +16,7 @@ static void Compare(void)
     SetText(&word, "Speed");
     SetText(&text, "sPEED");
     CHECK(!LHStrCaseCmp(word, text) && LHStrCmp(word, text) < 0 && LHStrCaseCmp(word, 0) == 5);
+    CHECK(!LHStrCmp(word, "Speed") && LHStrCmp("Speeds", word) > 0 && !LHStrCaseCmp(word, "speed") && !LHStrCmp((void*)word, word) && !LHStrCmp("", 0));
     LStrToUpper(word);
     LStrToLower(text);
     CHECK(IsText(word, "SPEED") && IsText(text, "speed"));
