@@ -228,12 +228,14 @@ static inline int AddValueAs(struct LStr*** text, const char* format, const void
 /* -- Taking values from texts. The reader goes through format and text from left to right: the text before the value, the value, and the text
    behind it. The engine reads only what has a form of its own, such as times and the names of enums, and the digits of real numbers. */
 
-/* For each kept value, the unit's header says as NamesOf_level how many names its type has, if it is an enum, or one of these. */
+/* C can't tell a Boolean or an enum from a U8 or U16. So the unit's header says for each kept value, as in NamesOf_mode, how many names its enum has,
+   or one of these. It is 0 for all other types. */
 enum { kIsBoolean = -1, kHasNoFormat = -2 };
 struct TakenValue { void* place; int size, type, names; enum ValueKind kind; };
 #define TAKEN_VALUE(value, type, names) ((struct TakenValue){PLACE_OF_ONE(value), sizeof(value), type, names, KIND_OF(value)})
 
 static inline int IsLetter(int character) { return (character | 32) >= 'a' && (character | 32) <= 'z'; }
+static inline int IsLetterOrDigit(int character) { return IsLetter(character) || (character >= '0' && character <= '9'); }
 static inline int IsSeparator(int character) { return character == ',' || character == ';' || character == '|'; }
 static inline int SetsPoint(const char* percent) { return (percent[1] == ',' || percent[1] == '.') && percent[2] == ';'; }
 static __attribute__((noinline)) const char* BehindBlanks(const char* text, const char* end, int alsoLineEnds)
@@ -408,7 +410,7 @@ static inline const char* BehindReal(const char* text, const char* end, int poin
     static const char words[][9] = {"nan", "inf", "infinity"};
     const int isWord = IsLetter(*text);
     const char* next = text;
-    while (isWord && next < end && (IsLetter(*next) || (*next >= '0' && *next <= '9')))
+    while (isWord && next < end && IsLetterOrDigit(*next))
         next++;
     if (isWord && IndexOfWord(words, 3, text, next) < 0)
         return 0;
@@ -419,7 +421,8 @@ static inline const char* BehindReal(const char* text, const char* end, int poin
     return isWord ? next : isTooLarge ? 0 : behind;
 }
 
-static __attribute__((noinline)) const char* BehindNumber(const char* text, const char* end, const struct ValueFormat* format, const struct TakenValue* value, void* taken)
+static __attribute__((noinline)) const char* BehindNumber(const char* text, const char* end, const struct ValueFormat* format,
+                                                          const struct TakenValue* value, void* taken)
 {
     enum { kU64 = 8 };
     const int letter = *format->letter | 32, base = letter == 'x' ? 16 : letter == 'o' ? 8 : letter == 'b' ? 2 : 10;
@@ -457,8 +460,9 @@ static inline const char* BehindValue(const char* text, const char* end, const s
     static const char words[][9] = {"false", "no", "off", "0", "f", "n", "true", "yes", "on", "1", "t", "y"};
     const int letter = *format->letter, isWord = letter == 's' || letter == '[';
     if (value->kind == kTakesOther || (letter | 32) == 't' || (value->names > 0 && isWord)) {
-        const char* const next = BehindOwnForm(text, end, format->point && format->percent[-1] == ';' ? format->percent - 3 : format->percent, format->behind, value->type, taken);
-        return next && (value->names <= 0 || letter == '[' || BehindWord(next, end, format, 1) == next) ? next : 0;
+        const int pointLength = format->point && format->percent[-1] == ';' ? 3 : 0;  /* of the "%,;" before it, if any */
+        const char* const next = BehindOwnForm(text, end, format->percent - pointLength, format->behind, value->type, taken);
+        return next && value->names > 0 && next < end && IsLetterOrDigit(*next) ? 0 : next;  /* "Off" isn't "Offside" */
     }
     if (value->names != kIsBoolean || !isWord)
         return BehindNumber(text, end, format, value, taken);

@@ -167,6 +167,8 @@ static void TakeByNames(void)
     mode = Mode_Very_fast;
     SetText(&line, "Offside;Off}");
     CHECK(!TakeValue(&line, "%s", mode) && !TakeValue(&line, "%s;", mode) && mode == Mode_Very_fast && TakeValue(&line, "%[^;];", word) && TakeValue(&line, "%s,", mode) && mode == Mode_Off);
+    SetText(&line, "Very fast;5");
+    CHECK(TakeValue(&line, "%s", mode) && mode == Mode_Very_fast && IsText(line, ";5"));
     SetText(&line, "1;2;-1");
     CHECK(TakeValue(&line, "%d;", mode) && mode == Mode_Very_fast && !TakeValue(&line, "%d;", mode) && IsText(line, "2;-1"));
     SetText(&line, "/c/a;/c/b c;");
