@@ -333,7 +333,7 @@ TEST(UnitCode, IsExplained)
          "static int Compare(const void* a, const void* b) { return Sign(); }\nvoid f(void)\n{\n    QSort2((*levels)->items, 5, 8, 8,\n           Compare);\n}\n",
          ":7: error: QSort2 calls Compare, which finds no kept values then. Copy number"},
         {"#include \"mine.h\"\nstatic int Length(const char* word) { int i = 0; while (word[i]) i++; return i; }\n"
-         "static int Blanks(const char* word, int end) { int i = 0; while (i < end && word[i] == ' ') i++; return i; }\nvoid f(void) { number = Blanks((*text)->str, (*text)->cnt) + Length(\"abc\"); }\nvoid g(void) { number = Length((*text)->str); }\n",
+         "static int Blanks(const char* word, int end) { int i = 0; while (i < end && word[i] == ' ') i++; return i; }\nvoid f(void) { number = Blanks((*text)->str, 5) + Length(\"abc\"); }\nvoid g(void) { number = Length((*text)->str); }\n",
          ":5: warning: the characters in a String's \"str\" have no 0 at the end", true},
         {"#include \"mine.h\"\nstatic ResumePoint Next(struct QElement* element) { return RunIsDone(); }\nResumePoint Main(struct QElement* element) { return WaitFor(0, 100 + number, Next(element)); }\n",
          ":3: error: this function would run at once"},
