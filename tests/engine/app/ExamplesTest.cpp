@@ -343,6 +343,21 @@ TEST(UnitCode, IsExplained)
          "static void ReadSensorFrom(int bus, int sensor) { number = bus + sensor; }\nvoid f(struct QElement* element) { ReadSensorFrom(1, Pause(element)); }\n"
          "ResumePoint Main(struct QElement* element) { return number ? WaitFor(0, Pause(element), Next) : Next(element); }\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    Print(\"%d %s\", 5, (*text)->str);\n}\n", ":4: Print needs %H and the String itself"},
+        {"#include \"mine.h\"\nvoid f(void) { levels[2]++; }\n", ":2: levels isn't an array of C. Its elements are (*levels)->items[i]\n"},
+        {"#include \"mine.h\"\n#define LEVEL(i) levels[i]\nvoid f(void)\n{\n    if (LEVEL(number) > LEVEL(0))\n        number = 1;\n}\n", ":5: this isn't an array of C"},
+        {"#include \"mine.h\"\nvoid f(struct DBLArray2** table) { table[1][2] = 5; }\n", ":2: this isn't an array of C"},
+        {"#include \"mine.h\"\nvoid f(void) { double now[2] = {0}; memcpy(levels, now, sizeof now); }\n", ":2: levels isn't an array of C"},
+        {"#include \"mine.h\"\nvoid f(void) { best.name++; }\n", ":2: this isn't a text of C. Its characters are (*word)->str[i]\n"},
+        {"#include \"mine.h\"\nvoid f(void) { SetText(&other, (*text)->str + 1); }\n", ":2: SetText needs the String itself"},
+        {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Enqueue(queue, text, 5, 0, Main, EndRun); }\n", ":3: this needs the address of a value, as in &word\n"},
+        {"#include \"unitfile/References.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return CallUnit(queue, TERMINALS(0, text), EndRun); }\n", ":3: this needs the address of a value, as in &word\n"},
+        {"#include \"unitfile/References.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    int left = 5;\n    return CallUnit(queue, TERMINALS(&number, &left), EndRun);\n}\n",
+         ":6: a variable of the function is gone when this value is used"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    if (Call_Tell(&text, EndRun))\n        Print(\"told\");\n    return RunIsDone();\n}\n", ":4: the result of this call only says how the clump continues"},
+        {"#include \"mine.h\"\nstruct ByteArray { int size; char bytes[4]; };\nstatic int First(struct ByteArray** all) { return all[0]->size + all[1]->size; }\n"
+         "static ResumePoint Next(struct QElement* element) { return RunIsDone(); }\nResumePoint Main(struct QElement* element)\n{\n    struct ByteArray one = {1}, *both[] = {&one, &one};\n"
+         "    struct LStr **first = text, **second = other;\n    const char* letters = first ? (*first)->str : 0;\n    if (first && first[0] && first[0]->str[0] == *letters && text[0]->str[1] == 0)\n"
+         "        Print(\"%d %.3s[0] %H\", First(both), (*first)->str, second);\n    const ResumePoint end = number ? WaitFor(0, 5, Next) : 0;\n    return end ? end : Next(element);\n}\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%3c\", 'a'); }\n", ":2: Print doesn't know %3c"},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%.3d\", 5); }\n", ":2: Print doesn't know %.3d"},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%d %H %s\", 5, text, text); }\n", ":2: warning: format '%s' expects", true},
