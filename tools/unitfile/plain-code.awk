@@ -55,9 +55,10 @@ function WithEmptyTexts(code) {
 function WithoutTexts(line) { return WithEmptyTexts(WithoutComments(line)) }
 
 # Returns a line of a file.
-function LineOf(file, number,    text) {
-    while (number-- && (getline text < file) > 0) {
+function LineOf(file, number,    count) {
+    while (!(file in isKept) && (getline linesOf[file, ++count] < file) > 0) {
     }
+    isKept[file]
     close(file)
-    return text
+    return linesOf[file, number]
 }
