@@ -493,7 +493,7 @@ TEST(UnitCode, IsExplained)
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
     std::ofstream(source) << "#include \"mine.h\"\nResumePoint Third(struct QElement* element) { return 0; }\nResumePoint Other(struct QElement* element) { return RunIsDone(); }\n"
                              "#define BEGIN(name) Start_##name()\nResumePoint Main(struct QElement* element)\n{\n    BEGIN(Third);\n    return 0;\n}\n";
-    HostCommand waiting(compile);
+    HostCommand waiting(compile + " -Wall");
     EXPECT_EQ(waiting.EndByItself(), 0);
     EXPECT_EQ(waiting.Seen(), source + ": warning: nothing starts the clump Other. Start_Other() does\n");
 
