@@ -265,8 +265,8 @@ static inline struct ValueFormat PartsOf(const char* format)
         isWidth &= *format != '.' && *format != '_';
         if (isWidth && *format >= '0' && *format <= '9')
             parts.width = 10 * parts.width + *format - '0';
-        if (*format == '<' || *format == '{')  /* the form of a time, or a unit */
-            while (format[1] && *format != '>' && *format != '}')
+        if (*format == '<')  /* the form of a time */
+            while (format[1] && *format != '>')
                 format++;
     }
     parts.letter = format = BEHIND_SIZES(format);

@@ -291,6 +291,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { TakeValue(&text, \"%f\", best.level); }\n", ":3: TakeValue works only with the name of a kept value. Copy that to its place afterwards"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"%c\", number); }\n", ":3: AddValue doesn't know %c"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i)\n{\n    TakeValue(&(*lines)->items[i],\n        \"%H;\", text);\n}\n", ":5: TakeValue doesn't know %H"},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"%.1{km/h}f\", height); TakeValue(&text, \"%{km/h}f\", height); }\n", ":3: TakeValue doesn't know %{k"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { TakeValueAt(text, &number, i ? \"%d;\" : \"%d;%d\", number); }\n", ":3: TakeValueAt takes one value"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"100%% \" \"%^<%Y-%j>T\" \"%\", number); TakeValue(&text, \"\\\"%[^\\\"]\\\",\", text); }\n", nullptr, true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { ReadLines(file, text); }\n", ":3: ReadLines needs a kept String[]"},
