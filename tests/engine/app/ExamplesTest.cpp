@@ -295,6 +295,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"%.1{km/h}f\", height); TakeValue(&text, \"%{km/h}f\", height); }\n", ":3: TakeValue doesn't know %{k"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { TakeValueAt(text, &number, i ? \"%d;\" : \"%d;%d\", number); }\n", ":3: TakeValueAt takes one value"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"100%% \" \"%^<%Y-%j>T\" \"%\", number); TakeValue(&text, \"\\\"%[^\\\"]\\\",\", text); }\n", nullptr, true},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nint f(int i) { return WriteText(file, levels); }\n", ":3: this needs a kept String or String[]. AddBytes("},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { ReadLines(file, text); }\n", ":3: ReadLines needs a kept String[]"},
         {"#include \"mine.h\"\nvoid f(void) { Set_name(text); }\n", ":2: name is an input, which callers and panels set\n"},
         {"#include \"mine.h\"\nvoid f(void) { Set_step(5); }\n", ":2: step is an input, which callers and panels set. Reset_step(...) sets it on the panel"},
