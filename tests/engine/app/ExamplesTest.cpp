@@ -219,6 +219,7 @@ TEST(UnitCode, IsExplained)
         bool isTaken = false;
     } cases[] = {
         {"#include \"mine.h\"\nint Half(int number) { return number / 2; }\n", ":2: the unit's description already has the name number"},
+        {"#include \"mine.h\"\nint f(void) { register int fast = 5; return fast; }\n", ":2: register is a word of C, so the unit's kept value needs another name"},
         {"#include \"mine.h\"\nstatic int ClearMem(int part) { return part; }\n", ":2: the engine's headers already have the name ClearMem. Rename this one\n"},
         {"#include \"mine.h\"\nint f(void) { int32_t a = 0, number = 1; return a; }\n", ":2: the unit's description already has the name number"},
         {"#include \"mine.h\"\nResumePoint number(struct QElement* element) { return 0; }\n", ":2: the unit's description already has the name number"},
@@ -291,8 +292,10 @@ TEST(UnitCode, IsExplained)
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { TakeValue(&text, \"%f\", best.level); }\n", ":3: TakeValue works only with the name of a kept value. Copy that to its place afterwards"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"%c\", number); }\n", ":3: AddValue doesn't know %c"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i)\n{\n    TakeValue(&(*lines)->items[i],\n        \"%H;\", text);\n}\n", ":5: TakeValue doesn't know %H"},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"%.1{km/h}f\", height); TakeValue(&text, \"%{km/h}f\", height); }\n", ":3: TakeValue doesn't know %{k"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { TakeValueAt(text, &number, i ? \"%d;\" : \"%d;%d\", number); }\n", ":3: TakeValueAt takes one value"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"100%% \" \"%^<%Y-%j>T\" \"%\", number); TakeValue(&text, \"\\\"%[^\\\"]\\\",\", text); }\n", nullptr, true},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nint f(int i) { return WriteText(file, levels); }\n", ":3: this needs a kept String or String[]. AddBytes("},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { ReadLines(file, text); }\n", ":3: ReadLines needs a kept String[]"},
         {"#include \"mine.h\"\nvoid f(void) { Set_name(text); }\n", ":2: name is an input, which callers and panels set\n"},
         {"#include \"mine.h\"\nvoid f(void) { Set_step(5); }\n", ":2: step is an input, which callers and panels set. Reset_step(...) sets it on the panel"},
@@ -464,7 +467,7 @@ TEST(UnitCode, IsExplained)
     std::ofstream(folder + "/ends.h") << "#pragma once\n#include \"./steps/steps.h\"\n#define END RunIsDone()\n";
     std::ofstream(folder + "/steps/steps.h") << "#pragma once\n#include \"../ends.h\"\n";
     std::ofstream(unit) << "input name String\ninput names String[]\noutput answer String\nkeep number I32\nkeep text String\nkeep other String\ncluster Reading name String level DBL\nkeep best Reading\n"
-                           "keep lines String[]\nkeep height DBL\nkeep queue U32\ninput step I32\nkeep fault Error\nkeep levels DBL[]\nkeep result I32\nkeep error I32\nkeep cnt I32\n"
+                           "keep lines String[]\nkeep height DBL\nkeep queue U32\ninput step I32\nkeep fault Error\nkeep levels DBL[]\nkeep result I32\nkeep error I32\nkeep cnt I32\nkeep register I32\n"
                            "keep file Path\nkeep point I32\nfunction Sum rig.out rig_sum DBL[]\ncall Tell teller\ncall Warn warner\nclump Main\n";
     std::ofstream(folder + "/teller.unit") << "input word String\nclump Main\n";
     std::ofstream(folder + "/warner.unit") << "cluster point level DBL name String\ninput fault Error\noutput place point\nclump Main\n";
