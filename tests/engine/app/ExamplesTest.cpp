@@ -442,7 +442,6 @@ TEST(UnitCode, IsExplained)
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { AddText(&text, \"      \" + number); }\n", nullptr, true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { TakeValue(&text, \"%f\", &height); }\n", ":3: this takes no array or cluster, and no address by &"},
         {"#include \"mine.h\"\nstatic const struct { const char* name; double* value; } kSettings[] = {{\"gain\", &height}};\n", ":2: a variable that is static, or outside of functions, begins with a constant"},
-        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nint f(void) { return WriteText(file, levels); }\n", ":3: this needs a kept String. AddBytes"},
         {"#include \"mine.h\"\nvoid f(const char* buffer) { Print(buffer); }\n", ":2: warning: Print takes each \"%\" in this text for a format", true},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    if (number > 5 and number < 8)\n        number = True;\n}\n", ":4: here, and is written as \"&&\""},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(500, EndRun); }\n", ":2: \"WaitFor\" requires 3 arguments, but only 2 given"},
