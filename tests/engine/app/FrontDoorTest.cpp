@@ -717,14 +717,18 @@ TEST_F(FrontDoor, ChangesAreBuiltAfterTheClockWasSetBack)
 {
     TakeBuild("add_custom_command(OUTPUT made COMMAND cp ${CMAKE_SOURCE_DIR}/in made DEPENDS in)\nadd_custom_target(all-made DEPENDS made)\n");
     const std::string command = "cd '" + m_checkout.string() + "' && tools/build test all-made && cat build/test/made";
-    Put("in", "former");
-    EXPECT_EQ(HostCommand(command).EndByItself(), 0);
-    EXPECT_EQ(HostCommand("cd '" + m_checkout.string() + "' && find . -exec touch -hd '2 hours' {} + && ninja -C build/test -t restat && touch -d '2 hours' build/test/.ninja_log").EndByItself(), 0);
-    for (const char* const text : {"new", "newer"}) {
-        Put("in", text);
-        HostCommand build(command);
-        EXPECT_EQ(build.EndByItself(), 0);
-        EXPECT_TRUE(build.Seen().ends_with("\n" + std::string(text))) << build.Seen();
+    for (const char* const saved : {"3 hours", "now", "3 hours ago"}) {  // before the clock was set back, now, and in between
+        Put("in", "former");
+        EXPECT_EQ(HostCommand(command).EndByItself(), 0);
+        EXPECT_EQ(HostCommand("cd '" + m_checkout.string() + "' && find . -exec touch -hd '2 hours' {} + && ninja -C build/test -t restat && touch -d '2 hours' build/test/.ninja_log").EndByItself(), 0);
+        Put("in", "new");
+        EXPECT_EQ(HostCommand("touch -d '" + std::string(saved) + "' '" + (m_checkout / "in").string() + "'").EndByItself(), 0);
+        for (const char* const text : {"new", "newer"}) {
+            HostCommand build(command);
+            EXPECT_EQ(build.EndByItself(), 0);
+            EXPECT_TRUE(build.Seen().ends_with("\n" + std::string(text))) << saved << ": " << build.Seen();
+            Put("in", "newer");
+        }
     }
 }
 
