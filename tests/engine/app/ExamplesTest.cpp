@@ -219,7 +219,7 @@ TEST(UnitCode, IsExplained)
         bool isTaken = false;
     } cases[] = {
         {"#include \"mine.h\"\nint Half(int number) { return number / 2; }\n", ":2: the unit's description already has the name number"},
-        {"#include \"mine.h\"\nint f(void) { register int fast = 5; return fast; }\n", ":2: register is a word of C, so the unit's kept value needs another name"},
+        {"#include \"mine.h\"\nint f(void) { switch (number) { case 0: return 1; } return 0; }\n", ":2: switch is a word of C, so the unit's kept value needs another name"},
         {"#include \"mine.h\"\nstatic int ClearMem(int part) { return part; }\n", ":2: the engine's headers already have the name ClearMem. Rename this one\n"},
         {"#include \"mine.h\"\nint f(void) { int32_t a = 0, number = 1; return a; }\n", ":2: the unit's description already has the name number"},
         {"#include \"mine.h\"\nResumePoint number(struct QElement* element) { return 0; }\n", ":2: the unit's description already has the name number"},
@@ -466,7 +466,7 @@ TEST(UnitCode, IsExplained)
     std::ofstream(folder + "/ends.h") << "#pragma once\n#include \"./steps/steps.h\"\n#define END RunIsDone()\n";
     std::ofstream(folder + "/steps/steps.h") << "#pragma once\n#include \"../ends.h\"\n";
     std::ofstream(unit) << "input name String\ninput names String[]\noutput answer String\nkeep number I32\nkeep text String\nkeep other String\ncluster Reading name String level DBL\nkeep best Reading\n"
-                           "keep lines String[]\nkeep height DBL\nkeep queue U32\ninput step I32\nkeep fault Error\nkeep levels DBL[]\nkeep result I32\nkeep error I32\nkeep cnt I32\nkeep register I32\n"
+                           "keep lines String[]\nkeep height DBL\nkeep queue U32\ninput step I32\nkeep fault Error\nkeep levels DBL[]\nkeep result I32\nkeep error I32\nkeep cnt I32\nkeep switch I32\n"
                            "keep file Path\nkeep point I32\nfunction Sum rig.out rig_sum DBL[]\ncall Tell teller\ncall Warn warner\nclump Main\n";
     std::ofstream(folder + "/teller.unit") << "input word String\nclump Main\n";
     std::ofstream(folder + "/warner.unit") << "cluster point level DBL name String\ninput fault Error\noutput place point\nclump Main\n";
