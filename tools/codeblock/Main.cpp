@@ -193,7 +193,8 @@ int LineWithCall(const char* source, const std::string& function)
 std::string Explain(const MissingFunction& missing, const char* source)
 {
     const int line = LineWithCall(source, missing.name);
-    return line ? std::string(source) + ":" + std::to_string(line) + ": there is no function " + missing.name + ". docs/units.md lists what there is instead of the C library" :
+    return line ? std::string(source) + ":" + std::to_string(line) + ": there is no function " + missing.name + ". docs/units.md lists what there is instead of the C library. "
+                  "Functions in another file need its #include, such as #include \"pid.c\"" :
                   std::string(source) + ": there is no function " + missing.name + ", which this code or the unit's description needs";
 }
 

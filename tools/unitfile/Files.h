@@ -53,8 +53,11 @@ static inline int ReadFileAs(struct PathRef* path, int byLines, int isText, void
 
 /* WriteText(log, line) creates or replaces the file, and returns when the disk has the text. AppendText(log, line) adds to
    its end, and doesn't wait for the disk: FlushFile(log) does. If either fails to write, the file is unchanged. */
-#define WriteText(path, text) WriteInTurn(path, kReplaceOrCreateFile, &(text), TypeOf_##text, kTypeOfPath)
-#define AppendText(path, text) WriteInTurn(path, kOpenOrCreateFile, &(text), TypeOf_##text, kTypeOfPath)
+#define WriteText(path, text) WriteInTurn(path, kReplaceOrCreateFile, PLACE_OF_WRITTEN(text), TypeOf_##text, kTypeOfPath)
+#define AppendText(path, text) WriteInTurn(path, kOpenOrCreateFile, PLACE_OF_WRITTEN(text), TypeOf_##text, kTypeOfPath)
+#define PLACE_OF_WRITTEN(text)                                                                       \
+    PLACE_IF(HAS_TYPE(text, struct LStr**) || HAS_TYPE(text, struct StringArray**), text,            \
+             "this needs a kept String or String[]. AddBytes(&line, (char*)(*data)->items, (*data)->size[0]) copies a U8[] to a String")
 static inline int WriteTextAs(struct PathRef* path, int operation, const void* text, int type)
 {
     DSTM* types = gDataSpace->typeMap;
@@ -177,7 +180,7 @@ enum ValueKind { kTakesSeveral, kTakesOther, kTakesPath, kTakesText, kTakesReal,
              struct PathRef*: kTakesPath, struct TimeStamp: kTakesOther, struct ComplexSGL: kTakesOther,               \
              struct ComplexDBL: kTakesOther, default: kTakesSeveral)
 #define PLACE_OF_ONE(value) \
-    PLACE_IF(KIND_OF(value) != kTakesSeveral, value, "this takes no array or cluster. Copy an element or a field to a kept value first")
+    PLACE_IF(KIND_OF(value) != kTakesSeveral, value, "this takes no array or cluster, and no address by &. Copy an element or a field to a kept value first")
 
 /* C's letters for sizes, as in "%lld" and "%hhu", mean nothing here: the value's type tells its size. */
 #define BEHIND_SIZES(letter) BehindAny(letter, "hlLjzq")
@@ -265,8 +268,8 @@ static inline struct ValueFormat PartsOf(const char* format)
         isWidth &= *format != '.' && *format != '_';
         if (isWidth && *format >= '0' && *format <= '9')
             parts.width = 10 * parts.width + *format - '0';
-        if (*format == '<' || *format == '{')  /* the form of a time, or a unit */
-            while (format[1] && *format != '>' && *format != '}')
+        if (*format == '<')  /* the form of a time */
+            while (format[1] && *format != '>')
                 format++;
     }
     parts.letter = format = BEHIND_SIZES(format);

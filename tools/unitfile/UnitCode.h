@@ -163,7 +163,7 @@ static inline struct LStr** SetTextTo(struct LStr*** to, struct GivenText text)
 #define LHStrCaseCmp(one, other) CompareTexts(TEXT_OR_VOID(one, GivenString), TEXT_OR_VOID(other, GivenString), PtrLenStrCaseCmp)
 static inline int CompareTexts(struct GivenText one, struct GivenText other, int (*compare)(const char*, int, const char*, int))
 {
-    return compare(one.start, one.length, other.start, other.length);
+    return one.start && other.start ? compare(one.start, one.length, other.start, other.length) : one.length - other.length;
 }
 
 /* QSort2((*levels)->items, count, 8, 8, ByLevel); sorts elements of 8 bytes. The compiler can check neither sizes that are known only when

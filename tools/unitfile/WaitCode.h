@@ -190,7 +190,7 @@ enum { kForEver = -0x7FFFFFFF - 1, kIsReal = 8 };
 int UseFraction(void) __attribute__((error("a time is a whole number of milliseconds. For a number of seconds, write (int)(1000 * seconds)")));
 int UseLongTime(void) __attribute__((error("a time is from 0 to 0x7FFFFFFF milliseconds, which is 24 days. For a longer one, wait several times")));
 #define CONSTANT_LIMIT(milliseconds)                                                          \
-    ((milliseconds) == -1 || (double)(milliseconds) == kForEver ? kForEver                 \
+    ((milliseconds) == -1 || (double)(milliseconds) == kForEver ? kForEver                    \
      : (milliseconds) != (long long)(milliseconds) ? UseFraction()                            \
      : (double)(milliseconds) > 0x7FFFFFFF || (double)(milliseconds) < -3600000 ? UseLongTime() : (int)(milliseconds))
 #define COMPUTED_LIMIT(milliseconds) __builtin_choose_expr(__builtin_classify_type(milliseconds) == kIsReal, UseFraction(), (milliseconds))

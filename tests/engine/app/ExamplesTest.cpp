@@ -219,6 +219,7 @@ TEST(UnitCode, IsExplained)
         bool isTaken = false;
     } cases[] = {
         {"#include \"mine.h\"\nint Half(int number) { return number / 2; }\n", ":2: the unit's description already has the name number"},
+        {"#include \"mine.h\"\nint f(void) { register int fast = 5; return fast; }\n", ":2: register is a word of C, so the unit's kept value needs another name"},
         {"#include \"mine.h\"\nstatic int ClearMem(int part) { return part; }\n", ":2: the engine's headers already have the name ClearMem. Rename this one\n"},
         {"#include \"mine.h\"\nint f(void) { int32_t a = 0, number = 1; return a; }\n", ":2: the unit's description already has the name number"},
         {"#include \"mine.h\"\nResumePoint number(struct QElement* element) { return 0; }\n", ":2: the unit's description already has the name number"},
@@ -291,8 +292,10 @@ TEST(UnitCode, IsExplained)
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { TakeValue(&text, \"%f\", best.level); }\n", ":3: TakeValue works only with the name of a kept value. Copy that to its place afterwards"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"%c\", number); }\n", ":3: AddValue doesn't know %c"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i)\n{\n    TakeValue(&(*lines)->items[i],\n        \"%H;\", text);\n}\n", ":5: TakeValue doesn't know %H"},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"%.1{km/h}f\", height); TakeValue(&text, \"%{km/h}f\", height); }\n", ":3: TakeValue doesn't know %{k"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { TakeValueAt(text, &number, i ? \"%d;\" : \"%d;%d\", number); }\n", ":3: TakeValueAt takes one value"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"100%% \" \"%^<%Y-%j>T\" \"%\", number); TakeValue(&text, \"\\\"%[^\\\"]\\\",\", text); }\n", nullptr, true},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nint f(int i) { return WriteText(file, levels); }\n", ":3: this needs a kept String or String[]. AddBytes("},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { ReadLines(file, text); }\n", ":3: ReadLines needs a kept String[]"},
         {"#include \"mine.h\"\nvoid f(void) { Set_name(text); }\n", ":2: name is an input, which callers and panels set\n"},
         {"#include \"mine.h\"\nvoid f(void) { Set_step(5); }\n", ":2: step is an input, which callers and panels set. Reset_step(...) sets it on the panel"},
@@ -343,13 +346,28 @@ TEST(UnitCode, IsExplained)
          "static void ReadSensorFrom(int bus, int sensor) { number = bus + sensor; }\nvoid f(struct QElement* element) { ReadSensorFrom(1, Pause(element)); }\n"
          "ResumePoint Main(struct QElement* element) { return number ? WaitFor(0, Pause(element), Next) : Next(element); }\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    Print(\"%d %s\", 5, (*text)->str);\n}\n", ":4: Print needs %H and the String itself"},
+        {"#include \"mine.h\"\nvoid f(void) { levels[2]++; }\n", ":2: levels isn't an array of C. Its elements are (*levels)->items[i]\n"},
+        {"#include \"mine.h\"\n#define LEVEL(i) levels[i]\nvoid f(void)\n{\n    if (LEVEL(number) > LEVEL(0))\n        number = 1;\n}\n", ":5: this isn't an array of C"},
+        {"#include \"mine.h\"\nvoid f(struct DBLArray2** table) { table[1][2] = 5; }\n", ":2: this isn't an array of C"},
+        {"#include \"mine.h\"\nvoid f(void) { double now[2] = {0}; memcpy(levels, now, sizeof now); }\n", ":2: levels isn't an array of C"},
+        {"#include \"mine.h\"\nvoid f(void) { best.name++; }\n", ":2: this isn't a text of C. Its characters are (*word)->str[i]\n"},
+        {"#include \"mine.h\"\nvoid f(void) { SetText(&other, (*text)->str + 1); }\n", ":2: SetText needs the String itself"},
+        {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Enqueue(queue, text, 5, 0, Main, EndRun); }\n", ":3: this needs the address of a value, as in &word\n"},
+        {"#include \"unitfile/References.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return CallUnit(queue, TERMINALS(0, text), EndRun); }\n", ":3: this needs the address of a value, as in &word\n"},
+        {"#include \"unitfile/References.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    int left = 5;\n    return CallUnit(queue, TERMINALS(&number, &left), EndRun);\n}\n",
+         ":6: a variable of the function is gone when this value is used"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    if (Call_Tell(&text, EndRun))\n        Print(\"told\");\n    return RunIsDone();\n}\n", ":4: the result of this call only says how the clump continues"},
+        {"#include \"mine.h\"\nstruct ByteArray { int size; char bytes[4]; };\nstatic int First(struct ByteArray** all) { return all[0]->size + all[1]->size; }\n"
+         "static ResumePoint Next(struct QElement* element) { return RunIsDone(); }\nResumePoint Main(struct QElement* element)\n{\n    struct ByteArray one = {1}, *both[] = {&one, &one};\n"
+         "    struct LStr **first = text, **second = other;\n    const char* letters = first ? (*first)->str : 0;\n    if (first && first[0] && first[0]->str[0] == *letters && text[0]->str[1] == 0)\n"
+         "        Print(\"%d %.3s[0] %H\", First(both), (*first)->str, second);\n    const ResumePoint end = number ? WaitFor(0, 5, Next) : 0;\n    return end ? end : Next(element);\n}\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%3c\", 'a'); }\n", ":2: Print doesn't know %3c"},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%.3d\", 5); }\n", ":2: Print doesn't know %.3d"},
-        {"#include \"mine.h\"\nvoid f(void) { Print(\"%d %H %s\", 5, text, text); }\n", ":2: warning: format '%s' expects", true},
+        {"#include \"mine.h\"\nvoid f(void) { Print(\"%d %H %s\", 5, text, text); }\n", ":2: warning: a String is printed by %H, not %s", true},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%-8H\", number); }\n", ":2: warning: format '%H' expects", true},
         {"#include \"mine.h\"\nint f(void)\n{\n    char last = -1;\n    return last == -1;\n}\n", ":5: warning: comparison is always false: a char has no sign here", true},
         {"#include \"mine.h\"\nint f(unsigned char level, unsigned left) { return level >= 0 && level <= 100 && left >= 0; }\n", nullptr, true},
-        {"#include \"beside.h\"\n#include \"mine.h\"\n#warning of something else\nvoid f(void) { Print(\"%s\", text); }\n", ":4: warning: format '%s' expects", true},
+        {"#include \"beside.h\"\n#include \"mine.h\"\n#warning of something else\nvoid f(void) { Print(\"%s\", text); }\n", ":4: warning: a String is printed by %H", true},
         {"#include \"mine.h\"\nstatic int Sum(const char* at, int count) { return count ? *at + Sum(at + 1, count - 1) : 0; }\nvoid f(void)\n{\n"
          "    Print(\"%s %x\", \"the sum is\", Sum((*text)->str, 5));\n    Print(\"%s %c, %.3s\", \"begins with\", *(*text)->str, (*text)->str);\n}\n", nullptr, true},
         {"#include \"mine.h\"\nstatic int Sum(const char* at, int count) { return count ? *at + Sum(at + 1, count - 1) : 0; }\nvoid f(void)\n{\n    Print(\"%d;\"\n"
@@ -412,6 +430,27 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nint f(unsigned char* packet)\n{\n    long count;\n    unsigned past;\n    _Bool isFolder = 0;\n    char* at = (*text)->str;\n"
          "    SearchReplaceString(&text, \"a\", 1, (*other)->str, TextLength(other), 0, 1, 0, &count, &past);\n    FPInfo(file, &isFolder, 0, 0, 0, 0);\n"
          "    return count + past + isFolder + DecStrToNum(&at, 3, 3) + PtrLenStrCmp(packet, 3, \"abc\", 3);\n}\n", nullptr, true},
+        {"#include \"mine.h\"\nvoid f(void) { Reset_name(\"\"); }\n", ":2: there is no Reset_name, as only numbers have that"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, 100, Later); }\nstatic ResumePoint Later(struct QElement* element) { return RunIsDone(); }\n",
+         ":2: Later is only defined further down. Declare it above by \"static ResumePoint Later(struct QElement* element);\"\n"},
+        {"#include \"mine.h\"\nvoid f(void) { Later(5); }\nvoid Later(int a) { number = a; }\n", ":2: Later is only defined further down. Declare it above by \"void Later(int a);\"\n"},
+        {"#include \"mine.h\"\n#include \"filter.h\"\nvoid f(void) { Filter(&best, 5); }\n", ": #include \"mine.h\" must come last: the unit and filter.h both have something called number. If filter.h needs the unit's types, rename one"},
+        {"#include \"unitfile/Files.h\"\nstruct Channel { struct LStr** number; };\n#include \"mine.h\"\nvoid f(struct Channel* channel) { AddText(&text, channel[1].number); }\n", ":4: the unit's description already has the name number"},
+        {"#include \"mine.h\"\nstatic int Twice(int (*f)(int)) { return f(2) + f(3); }\nint f(int a)\n{\n    int Add(int b) { return a + b; }\n    return Twice(Add);\n}\n", ":5: Add can't be passed on, as it uses variables of the function around it"},
+        {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nvoid f(void) { ListenAt(7000, &queue); }\n", ":3: warning: ListenAt returns an error code", true},
+        {"#include \"mine.h\"\nvoid f(int count) { Print(\"count \" + count); }\n", ":2: C doesn't append to a text by \"+\""},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { AddText(&text, \"      \" + number); }\n", nullptr, true},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { TakeValue(&text, \"%f\", &height); }\n", ":3: this takes no array or cluster, and no address by &"},
+        {"#include \"mine.h\"\nstatic const struct { const char* name; double* value; } kSettings[] = {{\"gain\", &height}};\n", ":2: a variable that is static, or outside of functions, begins with a constant"},
+        {"#include \"mine.h\"\nvoid f(const char* buffer) { Print(buffer); }\n", ":2: warning: Print takes each \"%\" in this text for a format", true},
+        {"#include \"mine.h\"\nvoid f(void)\n{\n    if (number > 5 and number < 8)\n        number = True;\n}\n", ":4: here, and is written as \"&&\""},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(500, EndRun); }\n", ":2: \"WaitFor\" requires 3 arguments, but only 2 given"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return ClumpIsDone; }\n", ":2: error: the clump can't continue here"},
+        {"#include \"mine.h\"\nstatic void* Last(struct QElement* element) { return RunIsDone(); }\nstatic ResumePoint Old() { return Last; }\nResumePoint Main(struct QElement* element) { return number ? Old : RunIsDone; }\n", nullptr, true},
+        {"#include \"mine.h\"\nvoid f(void) { for (int i = 0; i < (*levels)->size; i++) (*levels)->items[i] = 0; }\n", ":2: error: an array's number of elements is size[0]"},
+        {"#include \"mine.h\"\nvoid f(void) { number = lines->size[0]; }\n", ":2: the parts of a text or array are"},
+        {"#include \"mine.h\"\nvoid f(void) { number = Get_step; }\n", ":2: \"()\" is missing"},
+        {"#include \"mine.h\"\nvoid f(int* own)\n{\n    int all[5];\n    for (int i = 0; i <= 5; i++)\n        all[i] = own[i];\n    own[0] = all[number];\n}\n", ":6:16: warning: iteration 5 invokes undefined behavior: an index or a number is too large", true},
         {"\xEF\xBB\xBF#include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
         {"/* steps */ #include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
         {"#include \"beside.h\"\n// #include \"mine.h\"\nint f(void) { return 0; }\n", ": error: #include \"mine.h\" is missing"},
@@ -421,12 +460,13 @@ TEST(UnitCode, IsExplained)
     const std::string folder = root.HostPath(), made = folder + "/made", unit = folder + "/mine.unit", header = made + "/mine.h", source = folder + "/mine.c";
     fs::create_directory(made);
     std::ofstream(folder + "/beside.h");
+    std::ofstream(folder + "/filter.h") << "static void Filter(struct Reading* to, int number) { to->level = number; }\n";
     // Files may include each other, also from folder to folder.
     fs::create_directory(folder + "/steps");
     std::ofstream(folder + "/ends.h") << "#pragma once\n#include \"./steps/steps.h\"\n#define END RunIsDone()\n";
     std::ofstream(folder + "/steps/steps.h") << "#pragma once\n#include \"../ends.h\"\n";
     std::ofstream(unit) << "input name String\ninput names String[]\noutput answer String\nkeep number I32\nkeep text String\nkeep other String\ncluster Reading name String level DBL\nkeep best Reading\n"
-                           "keep lines String[]\nkeep height DBL\nkeep queue U32\ninput step I32\nkeep fault Error\nkeep levels DBL[]\nkeep result I32\nkeep error I32\nkeep cnt I32\n"
+                           "keep lines String[]\nkeep height DBL\nkeep queue U32\ninput step I32\nkeep fault Error\nkeep levels DBL[]\nkeep result I32\nkeep error I32\nkeep cnt I32\nkeep register I32\n"
                            "keep file Path\nkeep point I32\nfunction Sum rig.out rig_sum DBL[]\ncall Tell teller\ncall Warn warner\nclump Main\n";
     std::ofstream(folder + "/teller.unit") << "input word String\nclump Main\n";
     std::ofstream(folder + "/warner.unit") << "cluster point level DBL name String\ninput fault Error\noutput place point\nclump Main\n";
@@ -478,9 +518,18 @@ TEST(UnitCode, IsExplained)
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
     std::ofstream(source) << "#include \"mine.h\"\nResumePoint Third(struct QElement* element) { return 0; }\nResumePoint Other(struct QElement* element) { return RunIsDone(); }\n"
                              "#define BEGIN(name) Start_##name()\nResumePoint Main(struct QElement* element)\n{\n    BEGIN(Third);\n    return 0;\n}\n";
-    HostCommand waiting(compile);
+    HostCommand waiting(compile + " -Wall");
     EXPECT_EQ(waiting.EndByItself(), 0);
     EXPECT_EQ(waiting.Seen(), source + ": warning: nothing starts the clump Other. Start_Other() does\n");
+
+    // C's variables aren't part of the data that each caller has.
+    std::ofstream(unit) << "reentrant\nkeep number I32\nclump Main\n";
+    ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
+    std::ofstream(source) << "#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    static const int kSteps[] = {1, 2, 5};\n    static int now;\n"
+                             "    now += kSteps[number % 3];\n    Print(\"%d\", now);\n    return RunIsDone();\n}\n";
+    HostCommand reentrant(compile);
+    EXPECT_EQ(reentrant.EndByItself(), 0);
+    EXPECT_EQ(reentrant.Seen(), source + ":5: warning: all callers share the variable now. Each has kept values of its own\n");
 
     // Macros of unitfile/ use the fields of texts and arrays, too.
     std::ofstream(unit) << "keep size I32\nkeep levels DBL[]\nclump Main\n";
