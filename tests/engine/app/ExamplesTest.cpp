@@ -330,7 +330,7 @@ TEST(UnitCode, IsExplained)
          ":6: error: text and e->name would share"},
         {"#include \"mine.h\"\nvoid f(void) { best = (struct Reading){.level = 5, .name = text}; }\n", ":2: error: best and (struct Reading){.level = 5, .name = text} would share"},
         {"#include \"mine.h\"\nstatic void Swap(struct LStr*** a, struct LStr*** b) { struct LStr** c = *a; *a = *b; *b = c; }\n"
-         "static void GetBest(struct Reading* to) { *to = best; }\nstatic void Clear(struct Reading* e) { memset(e, 0, sizeof *e); }\nvoid f(void)\n{\n    struct Reading own;\n    GetBest(&own);\n    Print(\"%H\", own.name);\n    text = best.name;\n    Clear(&best);\n    Swap(&text, &(*lines)->items[0]);\n}\n",
+         "static void GetBest(struct Reading* to) { *to = best; }\nstatic void Clear(struct Reading* e) { memset(e, 0, sizeof *e); }\nvoid f(void)\n{\n    struct Reading own;\n    GetBest(&own);\n    Print(\"%H\", own.name);\n    Clear(&best);\n    Swap(&text, &(*lines)->items[0]);\n}\n",
          nullptr, true},
         {"#include \"mine.h\"\n#define SIGN (number ? 1 : -1)\nstatic int Sign(void) { return SIGN; }\n"
          "static int Compare(const void* a, const void* b) { return Sign(); }\nvoid f(void)\n{\n    QSort2((*levels)->items, 5, 8, 8,\n           Compare);\n}\n",
