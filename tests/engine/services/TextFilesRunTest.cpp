@@ -181,8 +181,9 @@ TEST_F(TextFilesRun, BytesStayAsTheyAre)
 TEST_F(TextFilesRun, AFileThatSomebodyTakesAtOnceIsWritten)
 {
     for (const bool isThereBefore : {false, true}) {
-        if (isThereBefore)
+        if (isThereBefore) {
             EXPECT_EQ(Jot("the former text", false), kNoErr);
+        }
         const WhoTakesFiles taker(RootFolder() + "/c/jots.txt");
         EXPECT_EQ(Jot("the text", false), kNoErr) << isThereBefore;
     }
