@@ -447,6 +447,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(500, EndRun); }\n", ":2: \"WaitFor\" requires 3 arguments, but only 2 given"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return ClumpIsDone; }\n", ":2: error: the clump can't continue here"},
         {"#include \"mine.h\"\ntypedef struct QElement Clump;\nstatic ResumePoint Next(Clump* clump) { return RunIsDone(); }\nResumePoint Main(Clump* clump) { return Next; }\n", nullptr, true},
+        {"#include \"mine.h\"\nvoid f(void) { CopyFlatArray(8, levels, levels, 1, 8); }\n", ":2: this needs the address of a value, as in &word"},
         {"#include \"mine.h\"\nstatic void* Last(struct QElement* element) { return RunIsDone(); }\nstatic ResumePoint Old() { return Last; }\nResumePoint Main(struct QElement* element) { return number ? Old : RunIsDone; }\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(void) { for (int i = 0; i < (*levels)->size; i++) (*levels)->items[i] = 0; }\n", ":2: error: an array's number of elements is size[0]"},
         {"#include \"mine.h\"\nvoid f(void) { number = lines->size[0]; }\n", ":2: the parts of a text or array are"},
