@@ -2,14 +2,17 @@
 // come from the tables in source/app/callbacks and have the types of the C++ functions, so that the compiler finds wrong arguments.
 #include "gencode/CallbackModule.h"
 #include <cstdio>
+#include <map>
 #include <set>
 #include <string>
+#include <string_view>
 #include <type_traits>
 
 struct LStr;
 struct LStrArray;
 struct PathRef;
 struct ATime128;
+class DSTM;
 
 namespace {
 
@@ -20,6 +23,7 @@ template <> constexpr const char* kNameInPrograms<LStr> = "struct LStr";
 template <> constexpr const char* kNameInPrograms<LStrArray> = "struct StringArray";
 template <> constexpr const char* kNameInPrograms<PathRef> = "struct PathRef";
 template <> constexpr const char* kNameInPrograms<ATime128> = "struct TimeStamp";
+template <> constexpr const char* kNameInPrograms<DSTM> = "struct DSTM";
 
 template <class T> std::string CType();
 
@@ -27,7 +31,9 @@ template <class T> std::string PointerTo()
 {
     using Plain = std::remove_const_t<T>;
     const std::string start = std::is_const_v<T> ? "const " : "";
-    if constexpr (std::is_same_v<T, const uint8_t*>)
+    if constexpr (std::is_void_v<Plain>)
+        return start + "AnyValue*";
+    else if constexpr (std::is_same_v<T, const uint8_t*>)
         return "AddressOfText";
     else if constexpr (std::is_same_v<T, uint8_t*>)
         return "AnyHandle";
@@ -39,10 +45,9 @@ template <class T> std::string PointerTo()
         return start + kNameInPrograms<Plain> + '*';
     else if constexpr (std::is_floating_point_v<Plain>)
         return start + CType<Plain>() + '*';
-    else if constexpr (std::is_integral_v<Plain> || std::is_enum_v<Plain>) {
-        if (sizeof(Plain) > 1)  // a smaller one is a truth value, or the first of any bytes
-            return (std::is_const_v<T> ? "AddressOfConstI" : "AddressOfI") + std::to_string(8 * sizeof(Plain));
-    } else if constexpr (std::is_pointer_v<Plain>)
+    else if constexpr (std::is_integral_v<Plain> || std::is_enum_v<Plain>)
+        return (std::is_const_v<T> ? "AddressOfConstI" : "AddressOfI") + std::to_string(8 * sizeof(Plain));
+    else if constexpr (std::is_pointer_v<Plain>)
         if (const std::string inner = CType<Plain>(); inner.find("struct") != std::string::npos)
             return inner + (std::is_const_v<T> ? " const*" : "*");
     return start + "void*";
@@ -100,9 +105,12 @@ struct LStr;
 struct StringArray;
 struct PathRef;
 struct TimeStamp;
+struct DSTM;
 typedef void* AnyHandle;
 typedef void* AddressOfHandle;
+typedef void AnyValue;
 #define ADDRESS_OF(Name, A, B, C, D) typedef union { A* a; B* b; C* c; D* d; } AddressOf##Name __attribute__((transparent_union));
+ADDRESS_OF(I8, char, signed char, unsigned char, _Bool)
 ADDRESS_OF(I16, short, unsigned short, short, unsigned short)
 ADDRESS_OF(I32, int, unsigned, long, unsigned long)
 ADDRESS_OF(I64, long long, unsigned long long, long long, unsigned long long)
@@ -113,15 +121,20 @@ ADDRESS_OF(Text, const char*, char*, const unsigned char*, unsigned char*)
 )";
 std::set<std::string> gNames;  // names declared so far; a routine can have several numbers, but is declared once
 
-// Their C++ functions take characters of any type as void*.
-const std::set<std::string> kTakeOnlyCharacters = {"FTextToPath",         "PtrLenStrCaseCmp", "PtrLenStrCmp", "ReplaceSubString",
-                                                   "SearchReplaceString", "StrToLower",       "StrToUpper"};
+// With a type map, a C++ function takes a void* to a value that this describes. These take something else: void* may also be a handle itself.
+const std::map<std::string, const char*> kTypesOfVoid = {
+    {"FPBuildPath", "AnyHandle"}, {"MatchPattern", "AddressOfHandle"}, {"FTextToPath", "char*"}, {"PtrLenStrCaseCmp", "char*"}, {"PtrLenStrCmp", "char*"},
+    {"ReplaceSubString", "char*"}, {"SearchReplaceString", "char*"}, {"StrToLower", "char*"}, {"StrToUpper", "char*"},
+    {"TableToArray", "void*"}, {"TypeCast", "void*"}, {"VisaMOutXX", "void*"}, {"VisaMOutXXEx", "void*"}, {"VisaWrite", "void*"}};
 
 std::string Declare(const std::string& name, std::string (*declare)(const std::string& name))
 {
+    constexpr std::string_view kVoid = "AnyValue*";
     std::string text = declare(name);
-    for (size_t at; kTakeOnlyCharacters.contains(name) && (at = text.find("void*")) != std::string::npos;)
-        text.replace(at, 4, "char");
+    const auto known = kTypesOfVoid.find(name);
+    if (known != kTypesOfVoid.end() || text.find("struct DSTM*") == std::string::npos)
+        for (size_t at; (at = text.find(kVoid)) != std::string::npos;)
+            text.replace(at, kVoid.size(), known != kTypesOfVoid.end() ? known->second : "void*");
     return text;
 }
 

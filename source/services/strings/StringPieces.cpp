@@ -125,7 +125,7 @@ MgErr IndexStrip(int32_t length, const uint8_t* text, OrNull<const StringElement
 }
 
 // Strings that the locale can't compare count as equal, so the order may contradict itself. A merge sort copes with that.
-MgErr LocaleAwareStringArraySort(OrNull<uint8_t*> lstrHandles, int32_t count, int32_t stride)
+MgErr LocaleAwareStringArraySort(OrNull<void*> lstrHandles, int32_t count, int32_t stride)
 {
     if (!lstrHandles || count < 2)
         return kNoErr;
@@ -134,7 +134,7 @@ MgErr LocaleAwareStringArraySort(OrNull<uint8_t*> lstrHandles, int32_t count, in
     int32_t err = 0;
     std::vector<uint8_t*> order(static_cast<size_t>(count));
     for (int32_t i = 0; i < count; i++)
-        order[i] = lstrHandles + size_t(i) * stride;
+        order[i] = static_cast<uint8_t*>(lstrHandles) + size_t(i) * stride;
     std::ranges::stable_sort(order, [&](uint8_t* a, uint8_t* b) {
         return CompareStringLocaleAware(reinterpret_cast<LStrHandle*>(a), reinterpret_cast<LStrHandle*>(b), &err) < 0;
     });

@@ -54,7 +54,7 @@ MgErr IndexStrip(int32_t length, const uint8_t* text, OrNull<const StringElement
 
 // Sorts elements by the string that each begins with, in the locale's order. Returns the error of the comparison. `stride`
 // is in bytes, at least 4.
-MgErr LocaleAwareStringArraySort(OrNull<uint8_t*> lstrHandles, int32_t count, int32_t stride);
+MgErr LocaleAwareStringArraySort(OrNull<void*> lstrHandles, int32_t count, int32_t stride);
 
 // An "X string" is a C string or a Pascal string, which lies in a handle or behind a pointer.
 enum XStrFlag : int32_t { kXStrPlain = 0, kXStrPascal = 1, kXStrPointer = 2 };

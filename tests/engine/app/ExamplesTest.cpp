@@ -417,6 +417,11 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { ReplaceSubString(&text, other, 2, 0, 1, 0); }\n", ":2: "},
         {"#include \"mine.h\"\nvoid f(void) { FPDeleteWithContents(\"/c/x.txt\", 1); }\n", ":2: argument 1 of FPDeleteWithContents must be a kept Path"},
         {"#include \"mine.h\"\nvoid f(void) { FPInfo(file, 0, &number, 0, 0, 0); }\n", ":2: argument 3 of FPInfo must be the address of a whole number with 64 bits"},
+        {"#include \"mine.h\"\nint f(void) { int isFolder; FPInfo(file, &isFolder, 0, 0, 0, 0); return isFolder; }\n", ":2: argument 2 of FPInfo must be the address of a whole number with 8 bits, such as a Boolean"},
+        {"#include \"mine.h\"\nvoid f(void) { FormatConcat(0, \"\", gDataSpace->typeMap, TypeOf_text, text, 4, \"%10s\", &other); }\n", ":2: this needs the address of a value, as in &word"},
+        {"#include \"mine.h\"\nvoid f(void) { MatchPattern(other, 5, \"a.txt\", 0, text, 0, 0, 0, 0); }\n", ":2: this needs the address of a value, as in &word"},
+        {"#include \"mine.h\"\nvoid f(void) { FPBuildPath(file, &text, gDataSpace->typeMap, TypeOf_text, file); }\n", ":2: this needs the value itself, without \"&\""},
+        {"#include \"mine.h\"\nvoid f(void) { FPBuildPath(file, \"a.txt\", gDataSpace->typeMap, TypeOf_text, file); }\n", ":2: this needs a String"},
         {"#include \"mine.h\"\nint f(void) { return LHStrCmp(file, \"speed\"); }\n", ":2: this needs a String, such as word, or a C text"},
         {"#include \"mine.h\"\nvoid f(void) { QSort2((*lines)->items, 4, 4, 4, LHStrCmp); }\n", ":2: the function gets the addresses of two elements"},
         {"#include \"mine.h\"\nstatic int ByNumber(int a, int b) { return a - b; }\nvoid f(int* all) { QSort2(all, 4, 4, 4, ByNumber); }\n", ":3: the function gets the addresses of two elements"},
@@ -429,6 +434,7 @@ TEST(UnitCode, IsExplained)
          "    QSort2(own, 4, sizeof *own, sizeof *own, ByLevel);\n    QSort2(any, 4, 16, 16, ByFirst);\n    SortRows((*levels)->items, 4, 3);\n}\n", nullptr, true},
         {"#include \"mine.h\"\nint f(unsigned char* packet)\n{\n    long count;\n    unsigned past;\n    _Bool isFolder = 0;\n    char* at = (*text)->str;\n"
          "    SearchReplaceString(&text, \"a\", 1, (*other)->str, TextLength(other), 0, 1, 0, &count, &past);\n    FPInfo(file, &isFolder, 0, 0, 0, 0);\n"
+         "    FPBuildPath(file, (*lines)->items[0], gDataSpace->typeMap, TypeOf_text, file);\n    FormatConcat(0, \"\", gDataSpace->typeMap, TypeOf_height, &height, 4, \"%.2f\", &text);\n"
          "    return count + past + isFolder + DecStrToNum(&at, 3, 3) + PtrLenStrCmp(packet, 3, \"abc\", 3);\n}\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(void) { Reset_name(\"\"); }\n", ":2: there is no Reset_name, as only numbers have that"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, 100, Later); }\nstatic ResumePoint Later(struct QElement* element) { return RunIsDone(); }\n",

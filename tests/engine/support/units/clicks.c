@@ -6,7 +6,7 @@ enum { kButton, kWasOn = 1, kReturnsToOff = 0, kMayBeHeldDown = 1 };
 static int TakePress(void)
 {
     const struct FPDCOInfoTableEntry* button = (struct FPDCOInfoTableEntry*)UNIT_AT(gDataSpace->fpElementTable) + kButton;
-    return Get_button() && !LatchedBoolTxDataHasBeenRead(gDataSpace, kButton, UNIT_AT(button->statusOffset), button->transferOffset, 0, 0, gDataSpace,
+    return Get_button() && !LatchedBoolTxDataHasBeenRead(gDataSpace, kButton, UNIT_AT(button->statusOffset), button->transferOffset, 0, 0, (char*)gDataSpace,
                                                         kWasOn | kReturnsToOff, kMayBeHeldDown);
 }
 
