@@ -70,12 +70,12 @@ static std::string FlatInteger(const DatumType& type, const std::string& text)
     return kept;
 }
 
-// Codes such as \n would remain two characters. Two backslashes begin an address, such as \\plant\tank.
+// Codes such as \n would remain two characters. Addresses and paths of a PC, such as \\plant\tank and C:\tank, have none.
 static void RefuseCodes(const std::string& text)
 {
-    static const std::regex kCode(R"(\\[\\"nrtx0-7])");
+    static const std::regex kCode(R"(\\[\\"nrtx0-7])"), kPlace(R"(\\\\.*|[A-Za-z]:\\\w\w.*)");
     std::smatch code;
-    if (!text.starts_with("\\\\") && std::regex_search(text, code, kCode))
+    if (!std::regex_match(text, kPlace) && std::regex_search(text, code, kCode))
         throw std::runtime_error("texts have no codes such as " + code.str() + " here. Add such characters in the code, as by AddText(&line, \"\\n\")");
 }
 

@@ -173,6 +173,7 @@ TEST(UnitDescriptions, AreRefusedWithTheReason)
         {"input step SGL 1e60\n", "line 1: 1e60 is too large for SGL"},
         {"input step SGL -1e-60\n", "line 1: -1e-60 is too small for SGL"},
         {"input question String \"*IDN?\\n\"\n", "line 1: texts have no codes such as \\n here"},
+        {"input prompt String T:\\r\\n\n", "line 1: texts have no codes such as \\r here"},
         {"cluster Error code I32\n", "line 1: all units already have a type Error"},
         {"cluster Batch litres DBL grain String\nclump Main\ncall Check check\n", "line 3: the type Batch isn't the same in this file and check.unit. Change or rename one"},
         {"clump Main\nkeep tool check.unit\ncluster Batch litres DBL\nfixed Gain signed 16 4\n", "line 4: the type Gain isn't the same in this file and check.unit"},
@@ -190,7 +191,7 @@ TEST(UnitDescriptions, AreRefusedWithTheReason)
         EXPECT_EQ(tool.End(), 1);
         EXPECT_FALSE(fs::exists(header));
     }
-    std::ofstream(unit) << "reentrant pool\n" << cases[0].text;
+    std::ofstream(unit) << "reentrant pool\nkeep old String C:\\new\\x.txt\nkeep tank String \\\\plant\\tank\n" << cases[0].text;
     EXPECT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", folder.c_str(), unit.c_str()).End(), 0);
     EXPECT_TRUE(fs::exists(header));
 }
