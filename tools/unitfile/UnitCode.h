@@ -139,10 +139,10 @@ static inline struct GivenText GivenChars(const char* text)
         length++;
     return (struct GivenText){text, length};
 }
-#define TEXT_OF(text) TEXT_OR_VOID(text, GivenChars)
-#define TEXT_OR_VOID(text, FromVoid)   \
-    (0 * sizeof(text) ? GivenChars("") \
-                      : _Generic((text), struct LStr**: GivenString, void*: FromVoid, const void*: FromVoid, default: GivenChars)(text))
+#define TEXT_OF(text) TEXT_OR_VOID(text, GivenChars, GivenChars)
+#define TEXT_OR_VOID(text, FromVoid, FromConst) \
+    (0 * sizeof(text) ? GivenChars("")          \
+                      : _Generic((text), struct LStr**: GivenString, void*: FromVoid, const void*: FromConst, default: GivenChars)(text))
 
 /* SetText(&word, "fast"); replaces the characters of a kept text. */
 #define SetText(to, text) SetTextTo(to, TEXT_OF(text))
@@ -158,9 +158,12 @@ static inline struct LStr** SetTextTo(struct LStr*** to, struct GivenText text)
 }
 
 /* LHStrCmp(word, "fast") returns 0 for equal texts, and a negative number if the first one comes first. LHStrCaseCmp ignores the case of
-   letters. A void* is a String here, since functions for sorting get their elements so. */
-#define LHStrCmp(one, other) CompareTexts(TEXT_OR_VOID(one, GivenString), TEXT_OR_VOID(other, GivenString), PtrLenStrCmp)
-#define LHStrCaseCmp(one, other) CompareTexts(TEXT_OR_VOID(one, GivenString), TEXT_OR_VOID(other, GivenString), PtrLenStrCaseCmp)
+   letters. A void* is a String here, but a const void* is the address of one, which functions for sorting get. */
+#define LHStrCmp(one, other) CompareTexts(TEXT_TO_COMPARE(one), TEXT_TO_COMPARE(other), PtrLenStrCmp)
+#define LHStrCaseCmp(one, other) CompareTexts(TEXT_TO_COMPARE(one), TEXT_TO_COMPARE(other), PtrLenStrCaseCmp)
+#define TEXT_TO_COMPARE(text) TEXT_OR_VOID(text, GivenString, GivenElement)
+struct GivenText GivenElement(const void* text)
+    __attribute__((error("this compares the addresses of texts. Write int ByText(struct LStr*** a, struct LStr*** b) { return LHStrCmp(*a, *b); }")));
 static inline int CompareTexts(struct GivenText one, struct GivenText other, int (*compare)(const char*, int, const char*, int))
 {
     return one.start && other.start ? compare(one.start, one.length, other.start, other.length) : one.length - other.length;

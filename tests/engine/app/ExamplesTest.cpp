@@ -425,6 +425,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { FPBuildPath(file, \"a.txt\", gDataSpace->typeMap, TypeOf_text, file); }\n", ":2: this needs a String"},
         {"#include \"mine.h\"\nint f(void) { return LHStrCmp(file, \"speed\"); }\n", ":2: this needs a String, such as word, or a C text"},
         {"#include \"mine.h\"\nvoid f(void) { QSort2((*lines)->items, 4, 4, 4, LHStrCmp); }\n", ":2: the function gets the addresses of two elements"},
+        {"#include \"mine.h\"\nstatic int ByText(const void* a, const void* b) { return LHStrCmp(a, b); }\nvoid f(void) { QSort2((*lines)->items, 4, 4, 4, ByText); }\n", ":2: this compares the addresses of texts"},
         {"#include \"mine.h\"\nstatic int ByNumber(int a, int b) { return a - b; }\nvoid f(int* all) { QSort2(all, 4, 4, 4, ByNumber); }\n", ":3: the function gets the addresses of two elements"},
         {"#include \"mine.h\"\nstatic int ByFirst(const void* a, const void* b) { return *(double*)a > *(double*)b ? 1 : -1; }\nvoid f(void) { QSort2((*levels)->items, 4, 24, 24, ByFirst); }\n",
          ":3: both sizes must be that of an element. For the rows of a DBL[,] both are (*table)->size[1] * 8"},
