@@ -445,6 +445,7 @@ TEST(UnitCode, IsExplained)
          ":2: Later is only defined further down. Declare it above by \"static ResumePoint Later(struct QElement* element);\"\n"},
         {"#include \"mine.h\"\nvoid f(void) { Later(5); }\nvoid Later(int a) { number = a; }\n", ":2: Later is only defined further down. Declare it above by \"void Later(int a);\"\n"},
         {"#include \"mine.h\"\n#include \"filter.h\"\nvoid f(void) { Filter(&best, 5); }\n", ": #include \"mine.h\" must come last: the unit and filter.h both have something called number. If filter.h needs the unit's types, rename one"},
+        {"#include \"mine.h\"\nvoid f(void) { height = number(5); }\n", ":2: the unit's description already has the name number"},
         {"#include \"unitfile/Files.h\"\nstruct Channel { struct LStr** number; };\n#include \"mine.h\"\nvoid f(struct Channel* channel) { AddText(&text, channel[1].number); }\n", ":4: the unit's description already has the name number"},
         {"#include \"mine.h\"\nstatic int Twice(int (*f)(int)) { return f(2) + f(3); }\nint f(int a)\n{\n    int Add(int b) { return a + b; }\n    return Twice(Add);\n}\n", ":5: Add can't be passed on, as it uses variables of the function around it"},
         {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nvoid f(void) { ListenAt(7000, &queue); }\n", ":3: warning: ListenAt returns an error code", true},
