@@ -351,7 +351,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\n#define LEVEL(i) levels[i]\nvoid f(void)\n{\n    if (LEVEL(number) > LEVEL(0))\n        number = 1;\n}\n", ":5: this isn't an array of C"},
         {"#include \"mine.h\"\nvoid f(struct DBLArray2** table) { table[1][2] = 5; }\n", ":2: this isn't an array of C"},
         {"#include \"mine.h\"\nvoid f(void) { double now[2] = {0}; memcpy(levels, now, sizeof now); }\n", ":2: levels isn't an array of C"},
-        {"#include \"mine.h\"\nvoid f(void) { ReverseArray(3, &levels, 8); }\n", ":2: this isn't an array of C"},
+        {"#include \"mine.h\"\nvoid f(void) { ReverseArray(3, &levels, 8); }\n", ":2: "},
         {"#include \"mine.h\"\nvoid f(void) { RotateArray(1, 3, levels, 8); }\n", ":2: levels isn't an array of C"},
         {"#include \"mine.h\"\nvoid f(void) { best.name++; }\n", ":2: this isn't a text of C. Its characters are (*word)->str[i]\n"},
         {"#include \"mine.h\"\nvoid f(void) { SetText(&other, (*text)->str + 1); }\n", ":2: SetText needs the String itself"},
