@@ -121,7 +121,8 @@ ADDRESS_OF(Text, const char*, char*, const unsigned char*, unsigned char*)
 )";
 std::set<std::string> gNames;  // names declared so far; a routine can have several numbers, but is declared once
 
-// With a type map, a C++ function takes a void* to a value that this describes. These take something else: void* may also be a handle itself.
+// C++ functions that take a type map get the address of a value as a void*. These functions get something else by a void*. It remains one where a handle
+// is right, too.
 const std::map<std::string, const char*> kTypesOfVoid = {
     {"FPBuildPath", "AnyHandle"}, {"MatchPattern", "AddressOfHandle"}, {"FTextToPath", "char*"}, {"PtrLenStrCaseCmp", "char*"}, {"PtrLenStrCmp", "char*"},
     {"ReplaceSubString", "char*"}, {"SearchReplaceString", "char*"}, {"StrToLower", "char*"}, {"StrToUpper", "char*"},

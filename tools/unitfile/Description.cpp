@@ -12,6 +12,7 @@
 #include <set>
 #include <sstream>
 #include <stdexcept>
+#include <string_view>
 
 template <class Choose> static std::vector<UnitDatum> Select(const std::vector<UnitDatum>& data, Choose choose)
 {
@@ -354,6 +355,16 @@ void Reader::AddType(DatumType type, const std::string& declaration)
     m_ownTypes.emplace(type.name, type);
 }
 
+static void CheckField(const std::string& name)
+{
+    static const std::set<std::string_view> kWordsOfC = {
+        "auto", "break", "case", "char", "const", "continue", "default", "do", "double", "else", "enum", "extern", "float", "for", "goto", "if", "inline", "int",
+        "long", "register", "return", "short", "signed", "sizeof", "static", "struct", "switch", "typedef", "union", "unsigned", "void", "volatile", "while"};
+    CheckName(name);
+    if (kWordsOfC.contains(name))
+        throw std::runtime_error(name + " is a word of C, so the field needs another name");
+}
+
 void Reader::ReadCluster(std::istringstream& words)
 {
     const std::string name = NewName(words);
@@ -362,7 +373,7 @@ void Reader::ReadCluster(std::istringstream& words)
     while (words >> field) {
         if (!(words >> type))
             throw std::runtime_error("the type of the field " + field + " is missing");
-        CheckName(field);
+        CheckField(field);
         fields.emplace_back(field, TypeNamed(type));
         declaration += fields.back().second.cType + " " + field + "; ";
         m_fields.insert(field);

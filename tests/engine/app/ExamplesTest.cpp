@@ -174,6 +174,7 @@ TEST(UnitDescriptions, AreRefusedWithTheReason)
         {"input step SGL -1e-60\n", "line 1: -1e-60 is too small for SGL"},
         {"input question String \"*IDN?\\n\"\n", "line 1: texts have no codes such as \\n here"},
         {"input prompt String T:\\r\\n\n", "line 1: texts have no codes such as \\r here"},
+        {"cluster Lamp level DBL switch Boolean\n", "line 1: switch is a word of C"},
         {"cluster Error code I32\n", "line 1: all units already have a type Error"},
         {"cluster Batch litres DBL grain String\nclump Main\ncall Check check\n", "line 3: the type Batch isn't the same in this file and check.unit. Change or rename one"},
         {"clump Main\nkeep tool check.unit\ncluster Batch litres DBL\nfixed Gain signed 16 4\n", "line 4: the type Gain isn't the same in this file and check.unit"},
