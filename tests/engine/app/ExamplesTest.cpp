@@ -284,7 +284,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Warn(fault, EndRun); }\n", ":2: Call_Warn needs the address of a kept value"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Sum(&levels, EndRun); }\n",
          ":2: Call_Sum calls an outside function, which needs the text or array itself, without \"&\""},
-        {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WriteTo(queue, 500, \"hello\", EndRun); }\n", ":3: this isn't a String"},
+        {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WriteTo(queue, 500, \"hello\", EndRun); }\n", ":3: argument 3 of WriteTo must be a String"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"%f\", best.level); }\n", ":3: AddValue works only with the name of a kept value. Copy anything else to one first"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"%f\", (*levels)->items[i]); }\n", ":3: AddValue works only with the name of a kept value. Copy anything else to one first"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"%f\", levels); }\n", ":3: this takes no array or cluster"},
@@ -465,6 +465,16 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { number = lines->size[0]; }\n", ":2: the parts of a text or array are"},
         {"#include \"mine.h\"\nvoid f(void) { number = Get_step; }\n", ":2: \"()\" is missing"},
         {"#include \"mine.h\"\nvoid f(int* own)\n{\n    int all[5];\n    for (int i = 0; i <= 5; i++)\n        all[i] = own[i];\n    own[0] = all[number];\n}\n", ":6:16: warning: iteration 5 invokes undefined behavior: an index or a number is too large", true},
+        {"#include \"mine.h\"\nvoid f(void) { Set_answer(&text); }\n", ":2: argument 1 of Set_answer must be the value itself, without \"&\""},
+        {"#include \"mine.h\"\nvoid f(void) { Set_answer(Get_name); }\n", ":2: \"()\" is missing"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Tell(&text, RunIsDone); }\n", ":2: the clump continues with a function such as ResumePoint Next("},
+        {"#include \"mine.h\"\nvoid f(void) { number = Sum_result(); }\n", ":2: Sum_result is a value, so leave out the \"()\""},
+        {"#include \"mine.h\"\nvoid f(void) { number = Pressure(); }\n", ":2: Pressure is shared. Read_Pressure() returns its value, and Write_Pressure(...) sets it"},
+        {"#include \"mine.h\"\nvoid f(void) { Print(\"%H\", Read_Limits_word()); }\n", ":2: Read_Limits_word copies the value to a kept one, as in Read_Limits_word(&word)"},
+        {"#include \"mine.h\"\nvoid f(void) { Sum(levels); }\n", ":2: Sum is called by \"return Call_Sum(..., Next);\""},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Half(5); }\n", ":2: Call_Half takes all values first, and then the function that continues"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Half(&height, EndRun); }\n", ":2: Call_Half passes an address as a number, as in (unsigned)&level"},
+        {"#include \"unitfile/References.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return CallUnit(tool, TERMINALS(number), EndRun); }\n", ":3: TERMINALS takes the addresses of kept values"},
         {"\xEF\xBB\xBF#include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
         {"/* steps */ #include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
         {"#include \"beside.h\"\n// #include \"mine.h\"\nint f(void) { return 0; }\n", ": error: #include \"mine.h\" is missing"},
@@ -481,7 +491,8 @@ TEST(UnitCode, IsExplained)
     std::ofstream(folder + "/steps/steps.h") << "#pragma once\n#include \"../ends.h\"\n";
     std::ofstream(unit) << "input name String\ninput names String[]\noutput answer String\nkeep number I32\nkeep text String\nkeep other String\ncluster Reading name String level DBL\nkeep best Reading\n"
                            "keep lines String[]\nkeep height DBL\nkeep queue U32\ninput step I32\nkeep fault Error\nkeep levels DBL[]\nkeep result I32\nkeep error I32\nkeep cnt I32\nkeep switch I32\n"
-                           "keep file Path\nkeep point I32\nfunction Sum rig.out rig_sum DBL[]\ncall Tell teller\ncall Warn warner\nclump Main\n";
+                           "keep file Path\nkeep point I32\nfunction Sum rig.out rig_sum DBL[]\nfunction Half rig.out rig_half U32\nvariable Pressure DBL Plant.jqlib\nglobal Limits limits\nkeep tool teller.unit\ncall Tell teller\ncall Warn warner\nclump Main\n";
+    std::ofstream(folder + "/limits.unit") << "kind global\ninput word String\n";
     std::ofstream(folder + "/teller.unit") << "input word String\nclump Main\n";
     std::ofstream(folder + "/warner.unit") << "cluster point level DBL name String\ninput fault Error\noutput place point\nclump Main\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);

@@ -9,11 +9,11 @@ class SetValue : public OutsideCode {
 protected:
     SetValue() : OutsideCode("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\nserver.kq.access=\"+*\"\n") {}
 
-    static void Say(const std::string& words, const char* refusal = nullptr)
+    static void Say(const std::string& words, const char* refusal = nullptr, const std::string& program = "warm")
     {
         const std::string port = std::to_string(PortForCallers());
         AsHost([&] {
-            HostCommand client("PORT=" + port + " FILE=c/warm.kq '" + gSourceFolder + "/tools/set-value' warm " + words);
+            HostCommand client(std::string("cd '") + gSourceFolder + "/examples/warm' && PORT=" + port + " FILE=c/warm.kq ../../tools/set-value " + program + ' ' + words);
             EXPECT_EQ(client.EndByItself() == 0, !refusal) << client.Seen();
             EXPECT_NE(client.Seen().find(refusal ? refusal : ""), std::string::npos) << client.Seen();
         });
@@ -36,6 +36,6 @@ TEST_F(SetValue, TurnsAValueAndPressesAButton)
     for (const char* const odd : {"stop 1", "stop yes", "stop TRUE"})
         Say(odd, "it must be true or false");
     EXPECT_TRUE(IsActive(unit));
-    Say("stop true");
+    Say("stop true", nullptr, ".");
     RunUntil([=] { return !IsActive(unit); });
 }
