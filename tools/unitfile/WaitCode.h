@@ -302,15 +302,18 @@ static inline void ForgetResults(struct ClumpState* state, struct QElement* clum
 }
 
 /* A clump that has told others of its end still runs for a moment, which is long on a busy machine. The function behind Enqueue may even have
-   to wait for its turn. So this waits for it, but not for a clump that computes: that one goes on from function to function. */
+   to wait for its turn. So this waits for it, but not for a clump that computes, which goes on from function to function, or that is in an
+   outside library. */
 static inline void AwaitEndOf(struct QElement* clump)
 {
     enum { kMostSteps = 20, kLongestTurn = 100, kLongestEnd = 10000 };
+    const unsigned inLibrary = ~0u;
+    const volatile unsigned* const stage = &clump->stage;
     const volatile uint8_t *const isDue = &clump->isDue, *const steps = &clump->timesDue;
     const uint8_t before = *steps;
     const unsigned begun = MilliSecs();
     while ((uint8_t)(*steps - before) < kMostSteps && (IsClumpRunning(clump) || *isDue == kDueToRun || IsClumpRunning(clump)) &&
-           MilliSecs() - begun < (*isDue ? kLongestTurn : kLongestEnd))
+           *stage != inLibrary && MilliSecs() - begun < (*isDue ? kLongestTurn : kLongestEnd))
         if (*isDue)
             RealWait(0, MilliSecs() + 1, MilliSecs(), 0);  /* this thread may be the one that would run it next */
 }
