@@ -301,18 +301,31 @@ static inline void ForgetResults(struct ClumpState* state, struct QElement* clum
         clump->paramTable = 0;
 }
 
-/* Starts a clump, from anywhere in the code but the clump itself, which would run twice then. A clump
-   that has ended seems to run until its thread goes on, which takes long on a busy machine. So this waits
-   before it takes the clump for one that computes. Only one at a time looks whether a clump is idle and starts it: others
-   would find it idle, too. */
+/* A clump that has told others of its end still runs for a moment, which is long on a busy machine. The function behind Enqueue may even have
+   to wait for its turn. So this waits for it, but not for a clump that computes, which goes on from function to function, or that is in an
+   outside library. */
+static inline void AwaitEndOf(struct QElement* clump)
+{
+    enum { kMostSteps = 20, kLongestTurn = 100, kLongestEnd = 10000 };
+    const unsigned inLibrary = ~0u;
+    const volatile unsigned* const stage = &clump->stage;
+    const volatile uint8_t *const isDue = &clump->isDue, *const steps = &clump->timesDue;
+    const uint8_t before = *steps;
+    const unsigned begun = MilliSecs();
+    while ((uint8_t)(*steps - before) < kMostSteps && (IsClumpRunning(clump) || *isDue == kDueToRun || IsClumpRunning(clump)) &&
+           *stage != inLibrary && MilliSecs() - begun < (*isDue ? kLongestTurn : kLongestEnd))
+        if (*isDue)
+            RealWait(0, MilliSecs() + 1, MilliSecs(), 0);  /* this thread may be the one that would run it next */
+}
+
+/* Starts a clump, from anywhere in the code but the clump itself, which would run twice then. Only one at a time looks whether a clump is
+   idle and starts it: others would find it idle, too. */
 static __attribute__((noinline, unused)) void StartClump(int number, const char* name, ResumePoint (*run)(struct QElement*))
 {
-    enum { kLongestEnd = 10000 };
     struct QElement* clump = &gDataSpace->clumps[number];
     struct UnitSignals* signals = SignalsOf(gDataSpace);
-    const unsigned begun = MilliSecs();
-    while (clump != gElement && IsClumpRunning(clump) && MilliSecs() - begun < kLongestEnd) {  /* it may have signalled its end */
-    }
+    if (clump != gElement)
+        AwaitEndOf(clump);
     while (__atomic_exchange_n(&signals->isStarting, 1, __ATOMIC_ACQUIRE))
         RealWait(0, MilliSecs() + 1, MilliSecs(), 0);  /* a critical clump must let the one go on that has the turn */
     struct ClumpState* state = &signals->clumps[number];

@@ -269,9 +269,10 @@ QElement* ThreadLoop::Continue(OrNull<void*> resumePoint)
     // The clump that returned may not be the one that was entered, because clumps run others inline. The context
     // names a finished clump until it names the next one, so that a unit with work left never looks idle.
     QElement* clump = nullptr;
-    if (resumePoint && (clump = m_runner->running))
+    if (resumePoint && (clump = m_runner->running)) {
         clump->resumePoint = resumePoint;
-    else if (m_runner->OnUISystem())
+        clump->timesDue++;
+    } else if (m_runner->OnUISystem())
         m_runner->running = nullptr;  // otherwise the start-up thread, which may close the clump's unit from here, would wait for itself
     if (QEFinished(m_runner->synchronous))
         m_runner->alive = 0;

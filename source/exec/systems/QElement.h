@@ -43,7 +43,7 @@ struct QElement {
     uint8_t lowestOnce;                 /* its next yield puts it on level 0 */
     uint8_t waitKind;                   /* WaitKind of a caller that waits for a unit; 0: the callee's clump runs the unit for it */
     uint8_t isDue;                      /* ElementDue: not 0 while it is queued, so that it never looks idle in between */
-    uint8_t timesDue;                   /* tells whoever looks at several members whether it has been queued meanwhile */
+    uint8_t timesDue;                   /* counts how often it was queued or went on, for whoever looks at several members */
 };
 
 #ifdef __cplusplus

@@ -131,11 +131,12 @@ TEST_F(Waits, ForWhatHasHappenedAreOverAtOnce)
 TEST_F(Waits, AClumpThatIsStartedAgainBeginsAnew)
 {
     enum { kBegun, kEnded, kStale };
+    constexpr int32_t kStarts = 50;
     Gexon* const unit = Load("restarts.kq");
     for (int32_t run = 0; run < 2; run++) {
         RunToEnd(unit);
-        EXPECT_EQ(Get(unit, kBegun), 3);
-        EXPECT_EQ(Get(unit, kEnded), 3);
+        EXPECT_EQ(Get(unit, kBegun), kStarts);
+        EXPECT_EQ(Get(unit, kEnded), kStarts);
         EXPECT_EQ(Get(unit, kStale), 0) << "the clump found results of calls from before";
     }
 }

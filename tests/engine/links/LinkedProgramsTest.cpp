@@ -258,7 +258,7 @@ TEST_F(LinkedPrograms, GetTheirOwnAnswersFromOneFunction)
 
 TEST_F(LinkedPrograms, PassATextThatAnotherReplacesMeanwhile)
 {
-    enum { kWord, kState, kHeard, kIsInLibrary = 1 };
+    enum { kWord, kState, kHeard, kDelay, kIsInLibrary = 1 };
     std::filesystem::copy_file(TEST_MODULES "/rig.out", RootFolder() + "/c/rig.out");
     Gexon* const program = Load("dictates.kq");
     ASSERT_FALSE(program->IsBad()) << Lines();
@@ -269,6 +269,7 @@ TEST_F(LinkedPrograms, PassATextThatAnotherReplacesMeanwhile)
     Set(program, kWord, next.Get());
     RunUntil([=] { return !IsActive(program); });
     EXPECT_EQ(Get(program, kHeard), 'o') << Lines();
+    EXPECT_LT(Get(program, kDelay), 5000) << "the other clump was held up";
     RemoveUnit(program);
 }
 

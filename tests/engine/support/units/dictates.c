@@ -14,6 +14,9 @@ ResumePoint Other(struct QElement* element)
     Set_state(now);
     if ((now != kIsInLibrary || (*Get_word())->str[0] == 'o') && !IsStopped())
         return WaitFor(0, 1, Other);
+    const unsigned begun = MilliSecs();
+    Start_Main();  /* does nothing, as that clump is in the library until it gets the next stage */
+    Set_delay(MilliSecs() - begun);
     SetText(&note, "any");  /* takes the former text's memory if that is free */
     __atomic_store_n(&stage, kHasNext, __ATOMIC_SEQ_CST);
     return ClumpIsDone(&running);

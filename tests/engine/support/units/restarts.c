@@ -3,19 +3,25 @@
 #include "unitfile/References.h"
 #include "restarts.h"
 
-static ResumePoint Look(struct QElement* element)
+enum { kStarts = 50 };
+
+static ResumePoint End(struct QElement* element)
 {
-    if (IsStopped() || ends == 3) {
-        Set_begun(begins);
-        Set_ended(ends);
-        Set_stale(stales);
-        return RunIsDone();
-    }
-    if (started == ends) {
-        started++;
-        Start_Other();
-    }
-    return WaitFor(pause, 1, Look);
+    if (ends < kStarts && !IsStopped())
+        return WaitFor(pause, 1, End);
+    Set_begun(begins);
+    Set_ended(ends);
+    Set_stale(stales);
+    return RunIsDone();
+}
+/* The other clump has put its value into the queue, but its last function may still have to wait for its turn. */
+static ResumePoint StartNext(struct QElement* element)
+{
+    if (started == kStarts || IsStopped())
+        return End(element);
+    started++;
+    Start_Other();
+    return Dequeue(queue, &heard, kForEver, 0, StartNext);
 }
 
 ResumePoint Main(struct QElement* element)
@@ -24,17 +30,17 @@ ResumePoint Main(struct QElement* element)
     queue = NewQueue(TypeOf_begins, -1);
     pause = NewWaiter(0);
     other = 0;
-    return Look(element);
+    return StartNext(element);
 }
 
-static ResumePoint End(struct QElement* element)
+static ResumePoint Sent(struct QElement* element)
 {
     ends++;
     return 0;
 }
 
 /* All three calls leave a result that isn't the one before the first call. */
-static ResumePoint Opened(struct QElement* element) { return Enqueue(queue, &begins, 0, 0, End, End); }
+static ResumePoint Opened(struct QElement* element) { return Enqueue(queue, &begins, 0, 0, Sent, Sent); }
 static ResumePoint Heard(struct QElement* element) { return OpenUnit(file, tool, Opened); }
 static ResumePoint Hear(struct QElement* element) { return ReadLineFrom(never, 0, &line, Heard); }
 
