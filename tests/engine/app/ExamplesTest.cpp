@@ -334,6 +334,15 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nstatic void Swap(struct LStr*** a, struct LStr*** b) { struct LStr** c = *a; *a = *b; *b = c; }\n"
          "static void GetBest(struct Reading* to) { *to = best; }\nstatic void Clear(struct Reading* e) { memset(e, 0, sizeof *e); }\nvoid f(void)\n{\n    struct Reading own;\n    GetBest(&own);\n    Print(\"%H\", own.name);\n    Clear(&best);\n    Swap(&text, &(*lines)->items[0]);\n}\n",
          nullptr, true},
+        {"#include \"mine.h\"\nvoid f(void)\n{\n    struct Reading own;\n    own.level = 5;\n    own.name = text;\n    best = own;\n}\n", ":7: error: best and own would share"},
+        {"#include \"mine.h\"\nvoid f(int count)\n{\n    struct LStr** longest = 0;\n    while (count--)\n        if (TextLength((*lines)->items[count]) > TextLength(longest))\n            longest = (*lines)->items[count];\n"
+         "    text = longest;\n}\n", ":8: error: text and longest would share"},
+        {"#include \"mine.h\"\nstatic void Add(struct LStr** given) { (*lines)->items[number++] = given; }\nvoid f(void) { Add(text); }\n", ":2: error: (*lines)->items[number++] and given would share"},
+        {"#include \"mine.h\"\ntypedef struct Reading Entry;\nstatic Entry Make(struct LStr** name) { return (struct Reading){.name = name}; }\nvoid f(void) { best = number ? Make(text) : best; }\n",
+         ":4: error: best and number ? Make(text) : best would share"},
+        {"#include \"mine.h\"\nstatic void Add(struct LStr** given) { (*lines)->items[number++] = given; }\nstatic void Clear(struct Reading* e) { memset(e, 0, sizeof *e); }\n"
+         "static struct LStr** Copy(struct LStr** given) { struct LStr** copy = 0; SetText(&copy, given); return copy; }\nvoid f(void)\n{\n    struct Reading own = {Copy(text), 5};\n    best = own;\n"
+         "    best = (struct Reading){best.name, 3};\n    Add(Copy(other));\n    Add(text);\n    text = 0;\n    (*lines)->items[0] = best.name;\n    Clear(&best);\n    struct LStr** t;\n    t = text, text = other, other = t;\n}\n", nullptr, true},
         {"#include \"mine.h\"\n#define SIGN (number ? 1 : -1)\nstatic int Sign(void) { return SIGN; }\n"
          "static int Compare(const void* a, const void* b) { return Sign(); }\nvoid f(void)\n{\n    QSort2((*levels)->items, 5, 8, 8,\n           Compare);\n}\n",
          ":7: error: QSort2 calls Compare, which finds no kept values then. Copy number"},
