@@ -453,6 +453,23 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { number = lines->size[0]; }\n", ":2: the parts of a text or array are"},
         {"#include \"mine.h\"\nvoid f(void) { number = Get_step; }\n", ":2: \"()\" is missing"},
         {"#include \"mine.h\"\nvoid f(int* own)\n{\n    int all[5];\n    for (int i = 0; i <= 5; i++)\n        all[i] = own[i];\n    own[0] = all[number];\n}\n", ":6:16: warning: iteration 5 invokes undefined behavior: an index or a number is too large", true},
+        {"#include \"mine.h\"\nstatic int Half(int a { return a / 2; }\nint f(void) { return Half(5); }\n", ":2:23: error: expected ';', ',' or ')'"},
+        {"#include \"mine.h\"\nvoid f(void)\n{\n    if (number) {\n        number = 5;\n}\nvoid g(void) { f(); }\n", ":7: above this line, a } is missing"},
+        {"#include \"mine.h\"\nint f(void)\n{\n    if (number) {\n        number = 5;\n    return 1;\n}\n", ":7:1: error: expected declaration or statement at end of input"},
+        {"#include \"mine.h\"\nvoid f(void) { Get_nme(); }\n", ":2: no earlier line declares a function Get_nme. Did you mean Get_name?"},
+        {"#include \"mine.h\"\nvoid f(void) { number = Get_number(); }\n", ":2: number is a kept value. The code uses it by this name alone"},
+        {"#include \"mine.h\"\nvoid f(void) { number = Off; }\n", ":2: here, Off is written as \"Mode_Off\""},
+        {"#include \"mine.h\"\nvoid f(void) { Set_answer(&text); }\n", ":2: argument 1 of Set_answer must be the value itself, without \"&\""},
+        {"#include \"mine.h\"\nvoid f(void) { Later(5, 6); }\nvoid Later(int a,\n           int b) { number = a + b; }\n", ":2: Later is only defined further down. Declare it above by \"void Later(int a, int b);\""},
+        {"#include \"mine.h\"\nvoid f(void) { number = (*levels)->length; }\n", ":2: the parts of a text or array are"},
+        {"#include \"mine.h\"\nvoid f(void) { (*levels)->items[1][2] = 5; }\n", ":2: an element in two dimensions is"},
+        {"#include \"mine.h\"\nvoid f(void) { char* own = number; }\n", ":2:28: error: initialization of 'char *' from 'int'"},
+        {"#include \"mine.h\"\nvoid f(void) { text = text + \"a\"; }\n", ":2: C doesn't append to a text by \"+\""},
+        {"#include \"mine.h\"\nvoid f(void) { file = \"/c/x.txt\"; }\n", ":2: SetPath(&log, \"/c/x.txt\") gives a kept Path its text"},
+        {"#include \"mine.h\"\nnumber = 5;\n", ":2: this stands outside of all functions"},
+        {"#include \"mine.h\"\nstatic void Next(struct QElement* element) { number = 1; }\nResumePoint Main(struct QElement* element) { return WaitFor(0, 5, Next); }\n", ":3: argument 3 of WaitFor must be the name of a function such as"},
+        {"#include \"mine.h\"\nvoid f(void) { Print(\"%lu\", queue); }\n", nullptr, true},
+        {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nint f(void)\n{\n    ListenAt(7000, &queue);\n    return !queue;\n}\n", nullptr, true},
         {"\xEF\xBB\xBF#include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
         {"/* steps */ #include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
         {"#include \"beside.h\"\n// #include \"mine.h\"\nint f(void) { return 0; }\n", ": error: #include \"mine.h\" is missing"},
@@ -469,7 +486,7 @@ TEST(UnitCode, IsExplained)
     std::ofstream(folder + "/steps/steps.h") << "#pragma once\n#include \"../ends.h\"\n";
     std::ofstream(unit) << "input name String\ninput names String[]\noutput answer String\nkeep number I32\nkeep text String\nkeep other String\ncluster Reading name String level DBL\nkeep best Reading\n"
                            "keep lines String[]\nkeep height DBL\nkeep queue U32\ninput step I32\nkeep fault Error\nkeep levels DBL[]\nkeep result I32\nkeep error I32\nkeep cnt I32\nkeep switch I32\n"
-                           "keep file Path\nkeep point I32\nfunction Sum rig.out rig_sum DBL[]\ncall Tell teller\ncall Warn warner\nclump Main\n";
+                           "keep file Path\nkeep point I32\nenum Mode U16 Off On\nfunction Sum rig.out rig_sum DBL[]\ncall Tell teller\ncall Warn warner\nclump Main\n";
     std::ofstream(folder + "/teller.unit") << "input word String\nclump Main\n";
     std::ofstream(folder + "/warner.unit") << "cluster point level DBL name String\ninput fault Error\noutput place point\nclump Main\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
@@ -499,7 +516,7 @@ TEST(UnitCode, IsExplained)
     std::ofstream(source) << "#include \"mine.h\"\n#include \"next.h\"\nResumePoint Main(struct QElement* element) { return Next(element); }\n";
     HostCommand included(compile);
     EXPECT_NE(included.EndByItself(), 0);
-    EXPECT_NE(included.Seen().find("next.h:4:5: error: \"return\" is missing before 'Last'\n"), std::string::npos) << included.Seen();
+    EXPECT_NE(included.Seen().find("next.h:4: \"return\" is missing before Last(...)"), std::string::npos) << included.Seen();
 
     // Headers of the C library declare functions that the engine lacks.
     std::ofstream(source) << "#include <string.h>\n#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    number = strlen(\"a\");\n"
@@ -522,14 +539,14 @@ TEST(UnitCode, IsExplained)
                              "#define BEGIN(name) Start_##name()\nResumePoint Main(struct QElement* element)\n{\n    BEGIN(Third);\n    return 0;\n}\n";
     HostCommand waiting(compile + " -Wall");
     EXPECT_EQ(waiting.EndByItself(), 0);
-    EXPECT_EQ(waiting.Seen(), source + ": warning: nothing starts the clump Other. Start_Other() does\n");
+    EXPECT_EQ(waiting.Seen(), source + ": warning: nothing starts the clump Other. Start_Other() does. If it only continues another clump, it needs no line \"clump\"\n");
 
     // C's variables aren't part of the data that each caller has.
     std::ofstream(unit) << "reentrant\nkeep number I32\nclump Main\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
     std::ofstream(source) << "#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    static const int kSteps[] = {1, 2, 5};\n    static int now;\n"
                              "    now += kSteps[number % 3];\n    Print(\"%d\", now);\n    return RunIsDone();\n}\n";
-    HostCommand reentrant(compile);
+    HostCommand reentrant(compile + " -g");
     EXPECT_EQ(reentrant.EndByItself(), 0);
     EXPECT_EQ(reentrant.Seen(), source + ":5: warning: all callers share the variable now. Each has kept values of its own\n");
 
