@@ -518,6 +518,17 @@ TEST(UnitCode, IsExplained)
     EXPECT_NE(included.EndByItself(), 0);
     EXPECT_NE(included.Seen().find("next.h:4: \"return\" is missing before Last(...)"), std::string::npos) << included.Seen();
 
+    std::ofstream(source) << "#include \"filter.h\"\n#include \"mine.h\"\nvoid f(void) { Filter(&best, 5); }\n";
+    HostCommand tooEarly(compile);
+    EXPECT_NE(tooEarly.EndByItself(), 0);
+    EXPECT_EQ(tooEarly.Seen(), folder + "/filter.h:1: struct Reading is only known below #include \"mine.h\", so include filter.h below that\n");
+
+    // The compiler has two warnings of this.
+    std::ofstream(source) << "#include \"mine.h\"\nint f(void) { return text == \"fast\"; }\n";
+    HostCommand compared(compile + " -Wall");
+    EXPECT_EQ(compared.EndByItself(), 0);
+    EXPECT_EQ(compared.Seen().find("warning: "), compared.Seen().find("warning: this doesn't compare texts")) << compared.Seen();
+
     // Headers of the C library declare functions that the engine lacks.
     std::ofstream(source) << "#include <string.h>\n#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    number = strlen(\"a\");\n"
                              "    return RunIsDone();\n}\n";
@@ -531,6 +542,13 @@ TEST(UnitCode, IsExplained)
     Program other((std::string(gBuildFolder) + "/codeblock").c_str(), (made + "/mine.o").c_str(), (made + "/mine.code").c_str(), source.c_str());
     EXPECT_TRUE(other.WaitFor(source + ": there is no function __popcountsi2, which this code or the unit's description needs")) << other.Seen();
     EXPECT_EQ(other.End(), 1);
+
+    std::ofstream(source) << "#include \"mine.h\"\nstatic double (*const kWays[])(double) = {sin, cos};\n"
+                             "ResumePoint Main(struct QElement* element) { height = kWays[number](height); return RunIsDone(); }\n";
+    ASSERT_EQ(HostCommand(compile).EndByItself(), 0);
+    Program table((std::string(gBuildFolder) + "/codeblock").c_str(), (made + "/mine.o").c_str(), (made + "/mine.code").c_str(), source.c_str());
+    EXPECT_TRUE(table.WaitFor(source + ": the address of ")) << table.Seen();
+    EXPECT_EQ(table.End(), 1);
 
     // All clumps but the first have to be started.
     std::ofstream(unit) << "keep number I32\nclump Main\nclump Other\nclump Third\n";
