@@ -282,7 +282,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Warn(fault, EndRun); }\n", ":2: Call_Warn needs the address of a kept value"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Sum(&levels, EndRun); }\n",
          ":2: Call_Sum calls an outside function, which needs the text or array itself, without \"&\""},
-        {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WriteTo(queue, 500, \"hello\", EndRun); }\n", ":3: this isn't a String"},
+        {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WriteTo(queue, 500, \"hello\", EndRun); }\n", ":3: argument 3 of WriteTo must be a String"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"%f\", best.level); }\n", ":3: AddValue works only with the name of a kept value. Copy anything else to one first"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"%f\", (*levels)->items[i]); }\n", ":3: AddValue works only with the name of a kept value. Copy anything else to one first"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"%f\", levels); }\n", ":3: this takes no array or cluster"},
@@ -437,22 +437,6 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\n#include \"filter.h\"\nvoid f(void) { Filter(&best, 5); }\n", ": #include \"mine.h\" must come last: the unit and filter.h both have something called number. If filter.h needs the unit's types, rename one"},
         {"#include \"unitfile/Files.h\"\nstruct Channel { struct LStr** number; };\n#include \"mine.h\"\nvoid f(struct Channel* channel) { AddText(&text, channel[1].number); }\n", ":4: the unit's description already has the name number"},
         {"#include \"mine.h\"\nstatic int Twice(int (*f)(int)) { return f(2) + f(3); }\nint f(int a)\n{\n    int Add(int b) { return a + b; }\n    return Twice(Add);\n}\n", ":5: Add can't be passed on, as it uses variables of the function around it"},
-        {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nvoid f(void) { ListenAt(7000, &queue); }\n", ":3: warning: ListenAt returns an error code", true},
-        {"#include \"mine.h\"\nvoid f(int count) { Print(\"count \" + count); }\n", ":2: C doesn't append to a text by \"+\""},
-        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { AddText(&text, \"      \" + number); }\n", nullptr, true},
-        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { TakeValue(&text, \"%f\", &height); }\n", ":3: this takes no array or cluster, and no address by &"},
-        {"#include \"mine.h\"\nstatic const struct { const char* name; double* value; } kSettings[] = {{\"gain\", &height}};\n", ":2: a variable that is static, or outside of functions, begins with a constant"},
-        {"#include \"mine.h\"\nvoid f(const char* buffer) { Print(buffer); }\n", ":2: warning: Print takes each \"%\" in this text for a format", true},
-        {"#include \"mine.h\"\nvoid f(void)\n{\n    if (number > 5 and number < 8)\n        number = True;\n}\n", ":4: here, and is written as \"&&\""},
-        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(500, EndRun); }\n", ":2: \"WaitFor\" requires 3 arguments, but only 2 given"},
-        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return ClumpIsDone; }\n", ":2: error: the clump can't continue here"},
-        {"#include \"mine.h\"\ntypedef struct QElement Clump;\nstatic ResumePoint Next(Clump* clump) { return RunIsDone(); }\nResumePoint Main(Clump* clump) { return Next; }\n", nullptr, true},
-        {"#include \"mine.h\"\nvoid f(void) { CopyFlatArray(8, levels, levels, 1, 8); }\n", ":2: this needs the address of a value, as in &word"},
-        {"#include \"mine.h\"\nstatic void* Last(struct QElement* element) { return RunIsDone(); }\nstatic ResumePoint Old() { return Last; }\nResumePoint Main(struct QElement* element) { return number ? Old : RunIsDone; }\n", nullptr, true},
-        {"#include \"mine.h\"\nvoid f(void) { for (int i = 0; i < (*levels)->size; i++) (*levels)->items[i] = 0; }\n", ":2: error: an array's number of elements is size[0]"},
-        {"#include \"mine.h\"\nvoid f(void) { number = lines->size[0]; }\n", ":2: the parts of a text or array are"},
-        {"#include \"mine.h\"\nvoid f(void) { number = Get_step; }\n", ":2: \"()\" is missing"},
-        {"#include \"mine.h\"\nvoid f(int* own)\n{\n    int all[5];\n    for (int i = 0; i <= 5; i++)\n        all[i] = own[i];\n    own[0] = all[number];\n}\n", ":6:16: warning: iteration 5 invokes undefined behavior: an index or a number is too large", true},
         {"#include \"mine.h\"\nstatic int Half(int a { return a / 2; }\nint f(void) { return Half(5); }\n", ":2:23: error: expected ';', ',' or ')'"},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    if (number) {\n        number = 5;\n}\nvoid g(void) { f(); }\n", ":7: above this line, a } is missing"},
         {"#include \"mine.h\"\nint f(void)\n{\n    if (number) {\n        number = 5;\n    return 1;\n}\n", ":7:1: error: expected declaration or statement at end of input"},
@@ -470,6 +454,22 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nstatic void Next(struct QElement* element) { number = 1; }\nResumePoint Main(struct QElement* element) { return WaitFor(0, 5, Next); }\n", ":3: argument 3 of WaitFor must be the name of a function such as"},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%lu\", queue); }\n", nullptr, true},
         {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nint f(void)\n{\n    ListenAt(7000, &queue);\n    return !queue;\n}\n", nullptr, true},
+        {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nvoid f(void) { ListenAt(7000, &queue); }\n", ":3: warning: ListenAt returns an error code", true},
+        {"#include \"mine.h\"\nvoid f(int count) { Print(\"count \" + count); }\n", ":2: C doesn't append to a text by \"+\""},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { AddText(&text, \"      \" + number); }\n", nullptr, true},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { TakeValue(&text, \"%f\", &height); }\n", ":3: this takes no array or cluster, and no address by &"},
+        {"#include \"mine.h\"\nstatic const struct { const char* name; double* value; } kSettings[] = {{\"gain\", &height}};\n", ":2: a variable that is static, or outside of functions, begins with a constant"},
+        {"#include \"mine.h\"\nvoid f(const char* buffer) { Print(buffer); }\n", ":2: warning: Print takes each \"%\" in this text for a format", true},
+        {"#include \"mine.h\"\nvoid f(void)\n{\n    if (number > 5 and number < 8)\n        number = True;\n}\n", ":4: here, and is written as \"&&\""},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(500, EndRun); }\n", ":2: \"WaitFor\" requires 3 arguments, but only 2 given"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return ClumpIsDone; }\n", ":2: error: the clump can't continue here"},
+        {"#include \"mine.h\"\ntypedef struct QElement Clump;\nstatic ResumePoint Next(Clump* clump) { return RunIsDone(); }\nResumePoint Main(Clump* clump) { return Next; }\n", nullptr, true},
+        {"#include \"mine.h\"\nvoid f(void) { CopyFlatArray(8, levels, levels, 1, 8); }\n", ":2: this needs the address of a value, as in &word"},
+        {"#include \"mine.h\"\nstatic void* Last(struct QElement* element) { return RunIsDone(); }\nstatic ResumePoint Old() { return Last; }\nResumePoint Main(struct QElement* element) { return number ? Old : RunIsDone; }\n", nullptr, true},
+        {"#include \"mine.h\"\nvoid f(void) { for (int i = 0; i < (*levels)->size; i++) (*levels)->items[i] = 0; }\n", ":2: error: an array's number of elements is size[0]"},
+        {"#include \"mine.h\"\nvoid f(void) { number = lines->size[0]; }\n", ":2: the parts of a text or array are"},
+        {"#include \"mine.h\"\nvoid f(void) { number = Get_step; }\n", ":2: \"()\" is missing"},
+        {"#include \"mine.h\"\nvoid f(int* own)\n{\n    int all[5];\n    for (int i = 0; i <= 5; i++)\n        all[i] = own[i];\n    own[0] = all[number];\n}\n", ":6:16: warning: iteration 5 invokes undefined behavior: an index or a number is too large", true},
         {"\xEF\xBB\xBF#include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
         {"/* steps */ #include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
         {"#include \"beside.h\"\n// #include \"mine.h\"\nint f(void) { return 0; }\n", ": error: #include \"mine.h\" is missing"},
@@ -484,9 +484,9 @@ TEST(UnitCode, IsExplained)
     fs::create_directory(folder + "/steps");
     std::ofstream(folder + "/ends.h") << "#pragma once\n#include \"./steps/steps.h\"\n#define END RunIsDone()\n";
     std::ofstream(folder + "/steps/steps.h") << "#pragma once\n#include \"../ends.h\"\n";
-    std::ofstream(unit) << "input name String\ninput names String[]\noutput answer String\nkeep number I32\nkeep text String\nkeep other String\ncluster Reading name String level DBL\nkeep best Reading\n"
+    std::ofstream(unit) << "input name String\ninput names String[]\noutput answer String\nkeep number I32\nenum Mode U16 Off On\nkeep text String\nkeep other String\ncluster Reading name String level DBL\nkeep best Reading\n"
                            "keep lines String[]\nkeep height DBL\nkeep queue U32\ninput step I32\nkeep fault Error\nkeep levels DBL[]\nkeep result I32\nkeep error I32\nkeep cnt I32\nkeep switch I32\n"
-                           "keep file Path\nkeep point I32\nenum Mode U16 Off On\nfunction Sum rig.out rig_sum DBL[]\ncall Tell teller\ncall Warn warner\nclump Main\n";
+                           "keep file Path\nkeep point I32\nfunction Sum rig.out rig_sum DBL[]\ncall Tell teller\ncall Warn warner\nclump Main\n";
     std::ofstream(folder + "/teller.unit") << "input word String\nclump Main\n";
     std::ofstream(folder + "/warner.unit") << "cluster point level DBL name String\ninput fault Error\noutput place point\nclump Main\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
