@@ -214,6 +214,6 @@ try {
         return 1;
     }
 } catch (const std::exception& error) {
-    std::fprintf(stderr, "codeblock: %s: %s\n", argc > 1 ? argv[1] : "", error.what());
+    std::fprintf(stderr, "codeblock: %s: %s\n", argc > 1 ? argv[argc == 4 ? 3 : 1] : "", error.what());
     return 1;
 }

@@ -458,6 +458,23 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { height = number(5); }\n", ":2: the unit's description already has the name number"},
         {"#include \"unitfile/Files.h\"\nstruct Channel { struct LStr** number; };\n#include \"mine.h\"\nvoid f(struct Channel* channel) { AddText(&text, channel[1].number); }\n", ":4: the unit's description already has the name number"},
         {"#include \"mine.h\"\nstatic int Twice(int (*f)(int)) { return f(2) + f(3); }\nint f(int a)\n{\n    int Add(int b) { return a + b; }\n    return Twice(Add);\n}\n", ":5: Add can't be passed on, as it uses variables of the function around it"},
+        {"#include \"mine.h\"\nstatic int Half(int a { return a / 2; }\nint f(void) { return Half(5); }\n", ":2:23: error: expected ';', ',' or ')'"},
+        {"#include \"mine.h\"\nvoid f(void)\n{\n    if (number) {\n        number = 5;\n}\nvoid g(void) { f(); }\n", ":7: above this line, a } is missing"},
+        {"#include \"mine.h\"\nint f(void)\n{\n    if (number) {\n        number = 5;\n    return 1;\n}\n", ":7:1: error: expected declaration or statement at end of input"},
+        {"#include \"mine.h\"\nvoid f(void) { Get_nme(); }\n", ":2: no earlier line declares a function Get_nme. Did you mean Get_name?"},
+        {"#include \"mine.h\"\nvoid f(void) { number = Get_number(); }\n", ":2: number is a kept value. The code uses it by this name alone"},
+        {"#include \"mine.h\"\nvoid f(void) { number = Off; }\n", ":2: here, Off is written as \"Mode_Off\""},
+        {"#include \"mine.h\"\nvoid f(void) { Set_answer(&text); }\n", ":2: argument 1 of Set_answer must be the value itself, without \"&\""},
+        {"#include \"mine.h\"\nvoid f(void) { Later(5, 6); }\nvoid Later(int a,\n           int b) { number = a + b; }\n", ":2: Later is only defined further down. Declare it above by \"void Later(int a, int b);\""},
+        {"#include \"mine.h\"\nvoid f(void) { number = (*levels)->length; }\n", ":2: the parts of a text or array are"},
+        {"#include \"mine.h\"\nvoid f(void) { (*levels)->items[1][2] = 5; }\n", ":2: an element in two dimensions is"},
+        {"#include \"mine.h\"\nvoid f(void) { char* own = number; }\n", ":2:28: error: initialization of 'char *' from 'int'"},
+        {"#include \"mine.h\"\nvoid f(void) { text = text + \"a\"; }\n", ":2: C doesn't append to a text by \"+\""},
+        {"#include \"mine.h\"\nvoid f(void) { file = \"/c/x.txt\"; }\n", ":2: SetPath(&log, \"/c/x.txt\") gives a kept Path its text"},
+        {"#include \"mine.h\"\nnumber = 5;\n", ":2: this stands outside of all functions"},
+        {"#include \"mine.h\"\nstatic void Next(struct QElement* element) { number = 1; }\nResumePoint Main(struct QElement* element) { return WaitFor(0, 5, Next); }\n", ":3: argument 3 of WaitFor must be the name of a function such as"},
+        {"#include \"mine.h\"\nvoid f(void) { Print(\"%lu\", queue); }\n", nullptr, true},
+        {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nint f(void)\n{\n    ListenAt(7000, &queue);\n    return !queue;\n}\n", nullptr, true},
         {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nvoid f(void) { ListenAt(7000, &queue); }\n", ":3: warning: ListenAt returns an error code", true},
         {"#include \"mine.h\"\nvoid f(int count) { Print(\"count \" + count); }\n", ":2: C doesn't append to a text by \"+\""},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { AddText(&text, \"      \" + number); }\n", nullptr, true},
@@ -498,7 +515,7 @@ TEST(UnitCode, IsExplained)
     fs::create_directory(folder + "/steps");
     std::ofstream(folder + "/ends.h") << "#pragma once\n#include \"./steps/steps.h\"\n#define END RunIsDone()\n";
     std::ofstream(folder + "/steps/steps.h") << "#pragma once\n#include \"../ends.h\"\n";
-    std::ofstream(unit) << "input name String\ninput names String[]\noutput answer String\nkeep number I32\nkeep text String\nkeep other String\ncluster Reading name String level DBL\nkeep best Reading\n"
+    std::ofstream(unit) << "input name String\ninput names String[]\noutput answer String\nkeep number I32\nenum Mode U16 Off On\nkeep text String\nkeep other String\ncluster Reading name String level DBL\nkeep best Reading\n"
                            "keep lines String[]\nkeep height DBL\nkeep queue U32\ninput step I32\nkeep fault Error\nkeep levels DBL[]\nkeep result I32\nkeep error I32\nkeep cnt I32\nkeep switch I32\n"
                            "keep file Path\nkeep point I32\nfunction Sum rig.out rig_sum DBL[]\nfunction Half rig.out rig_half U32\nvariable Pressure DBL Plant.jqlib\nglobal Limits limits\nkeep tool teller.unit\ncall Tell teller\ncall Warn warner\nclump Main\n";
     std::ofstream(folder + "/limits.unit") << "kind global\ninput word String\n";
@@ -531,7 +548,18 @@ TEST(UnitCode, IsExplained)
     std::ofstream(source) << "#include \"mine.h\"\n#include \"next.h\"\nResumePoint Main(struct QElement* element) { return Next(element); }\n";
     HostCommand included(compile);
     EXPECT_NE(included.EndByItself(), 0);
-    EXPECT_NE(included.Seen().find("next.h:4:5: error: \"return\" is missing before 'Last'\n"), std::string::npos) << included.Seen();
+    EXPECT_NE(included.Seen().find("next.h:4: \"return\" is missing before Last(...)"), std::string::npos) << included.Seen();
+
+    std::ofstream(source) << "#include \"filter.h\"\n#include \"mine.h\"\nvoid f(void) { Filter(&best, 5); }\n";
+    HostCommand tooEarly(compile);
+    EXPECT_NE(tooEarly.EndByItself(), 0);
+    EXPECT_EQ(tooEarly.Seen(), folder + "/filter.h:1: struct Reading is only known below #include \"mine.h\", so include filter.h below that\n");
+
+    // The compiler has two warnings of this.
+    std::ofstream(source) << "#include \"mine.h\"\nint f(void) { return text == \"fast\"; }\n";
+    HostCommand compared(compile + " -Wall");
+    EXPECT_EQ(compared.EndByItself(), 0);
+    EXPECT_EQ(compared.Seen().find("warning: "), compared.Seen().find("warning: this doesn't compare texts")) << compared.Seen();
 
     // Headers of the C library declare functions that the engine lacks.
     std::ofstream(source) << "#include <string.h>\n#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    number = strlen(\"a\");\n"
@@ -547,6 +575,13 @@ TEST(UnitCode, IsExplained)
     EXPECT_TRUE(other.WaitFor(source + ": there is no function __popcountsi2, which this code or the unit's description needs")) << other.Seen();
     EXPECT_EQ(other.End(), 1);
 
+    std::ofstream(source) << "#include \"mine.h\"\nstatic double (*const kWays[])(double) = {sin, cos};\n"
+                             "ResumePoint Main(struct QElement* element) { height = kWays[number](height); return RunIsDone(); }\n";
+    ASSERT_EQ(HostCommand(compile).EndByItself(), 0);
+    Program table((std::string(gBuildFolder) + "/codeblock").c_str(), (made + "/mine.o").c_str(), (made + "/mine.code").c_str(), source.c_str());
+    EXPECT_TRUE(table.WaitFor(source + ": the address of ")) << table.Seen();
+    EXPECT_EQ(table.End(), 1);
+
     // All clumps but the first have to be started.
     std::ofstream(unit) << "keep number I32\nclump Main\nclump Other\nclump Third\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
@@ -554,14 +589,14 @@ TEST(UnitCode, IsExplained)
                              "#define BEGIN(name) Start_##name()\nResumePoint Main(struct QElement* element)\n{\n    BEGIN(Third);\n    return 0;\n}\n";
     HostCommand waiting(compile + " -Wall");
     EXPECT_EQ(waiting.EndByItself(), 0);
-    EXPECT_EQ(waiting.Seen(), source + ": warning: nothing starts the clump Other. Start_Other() does\n");
+    EXPECT_EQ(waiting.Seen(), source + ": warning: nothing starts the clump Other. Start_Other() does. If it only continues another clump, it needs no line \"clump\"\n");
 
     // C's variables aren't part of the data that each caller has.
     std::ofstream(unit) << "reentrant\nkeep number I32\nclump Main\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
     std::ofstream(source) << "#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    static const int kSteps[] = {1, 2, 5};\n    static int now;\n"
                              "    now += kSteps[number % 3];\n    Print(\"%d\", now);\n    return RunIsDone();\n}\n";
-    HostCommand reentrant(compile);
+    HostCommand reentrant(compile + " -g");
     EXPECT_EQ(reentrant.EndByItself(), 0);
     EXPECT_EQ(reentrant.Seen(), source + ":5: warning: all callers share the variable now. Each has kept values of its own\n");
 

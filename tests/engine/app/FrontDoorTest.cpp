@@ -870,14 +870,19 @@ TEST_F(FrontDoor, BuildsGoOnWhereNothingCanBeLocked)
     EXPECT_EQ(build.Seen().find("flock"), std::string::npos) << build.Seen();
 }
 
-TEST_F(FrontDoor, OnesOwnErrorComesAlone)
+TEST_F(FrontDoor, OnesOwnMessagesComeAlone)
 {
     TakeBuild("add_custom_command(OUTPUT engine COMMAND sh -c \"echo engine.cpp: warning: odd; touch engine\" VERBATIM)\n"
-              "add_custom_command(OUTPUT programs/7/mine.code DEPENDS engine COMMAND sh -c \"echo mine.c:3: error: wrong; exit 1\" VERBATIM)\n"
+              "add_custom_command(OUTPUT programs/7/other.code DEPENDS engine COMMAND sh -c \"echo other.c:5: warning: odd; touch programs/7/other.code\" VERBATIM)\n"
+              "add_custom_command(OUTPUT programs/7/last.code DEPENDS programs/7/other.code COMMAND touch programs/7/last.code)\nadd_custom_target(other DEPENDS programs/7/last.code)\n"
+              "add_custom_command(OUTPUT programs/7/mine.code DEPENDS programs/7/other.code COMMAND sh -c \"echo mine.c:3: error: wrong; exit 1\" VERBATIM)\n"
               "add_custom_target(program-7 DEPENDS programs/7/mine.code)\n");
     HostCommand build("WHAT=mine '" + m_checkout.string() + "/tools/build' test program-7");
     EXPECT_EQ(build.EndByItself(), 1);
-    EXPECT_TRUE(build.Seen().ends_with("building mine in build/test\nmine.c:3: error: wrong\n")) << build.Seen();
+    EXPECT_TRUE(build.Seen().ends_with("building mine in build/test\nmine.c:3: error: wrong\nother.c:5: warning: odd\n")) << build.Seen();
+    HostCommand other("rm '" + m_checkout.string() + "'/build/test/programs/7/*; '" + m_checkout.string() + "/tools/build' test other");
+    EXPECT_EQ(other.EndByItself(), 0);
+    EXPECT_TRUE(other.Seen().ends_with("building other in build/test\nother.c:5: warning: odd\n")) << other.Seen();
 }
 
 TEST_F(FrontDoor, WhoMayNotWriteInACheckoutIsToldSo)
