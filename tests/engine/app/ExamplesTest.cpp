@@ -469,6 +469,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nstatic int Length(const char* own) { return own[0]; }\nvoid f(void) { number = Length(text); }\n", ":3: text isn't a text of C"},
         {"#include \"mine.h\"\nvoid f(void) { double own[3] = {0}; levels = own; }\n", ":2: this is an array of C. Copy its elements to a kept array"},
         {"#include \"mine.h\"\nvoid f(void) { number = levels; }\n", ":2: levels isn't an array of C"},
+        {"#include \"mine.h\"\nstatic void Show(struct LStr** name, double* own) { Print(\"%H %f\", name, own[0]); }\nvoid f(void) { Show(text, levels); }\n", ":3: levels isn't an array of C"},
         {"\xEF\xBB\xBF#include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
         {"/* steps */ #include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
         {"#include \"beside.h\"\n// #include \"mine.h\"\nint f(void) { return 0; }\n", ": error: #include \"mine.h\" is missing"},
