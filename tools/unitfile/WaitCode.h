@@ -306,7 +306,7 @@ static inline void ForgetResults(struct ClumpState* state, struct QElement* clum
    outside library. */
 static inline void AwaitEndOf(struct QElement* clump)
 {
-    enum { kMostSteps = 20, kLongestTurn = 100, kLongestEnd = 10000 };
+    enum { kMostSteps = 20, kLongestTurn = 1000, kLongestEnd = 10000 };
     const unsigned inLibrary = ~0u;
     const volatile unsigned* const stage = &clump->stage;
     const volatile uint8_t *const isDue = &clump->isDue, *const steps = &clump->timesDue;

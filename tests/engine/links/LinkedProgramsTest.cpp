@@ -269,7 +269,7 @@ TEST_F(LinkedPrograms, PassATextThatAnotherReplacesMeanwhile)
     Set(program, kWord, next.Get());
     RunUntil([=] { return !IsActive(program); });
     EXPECT_EQ(Get(program, kHeard), 'o') << Lines();
-    EXPECT_LT(Get(program, kDelay), 5000) << "the other clump was held up";
+    EXPECT_LT(Get(program, kDelay), 10000) << "the other clump was held up";
     RemoveUnit(program);
 }
 
