@@ -314,8 +314,8 @@ static inline void AwaitEndOf(struct QElement* clump)
     const unsigned begun = MilliSecs();
     while ((uint8_t)(*steps - before) < kMostSteps && (IsClumpRunning(clump) || *isDue == kDueToRun || IsClumpRunning(clump)) &&
            *stage != inLibrary && MilliSecs() - begun < (*isDue ? kLongestTurn : kLongestEnd))
-        if (*isDue)
-            RealWait(0, MilliSecs() + 1, MilliSecs(), 0);  /* this thread may be the one that would run it next */
+        if (*isDue || MilliSecs() != begun)
+            RealWait(0, MilliSecs() + 1, MilliSecs(), 0);  /* the clump may need this thread or its processor */
 }
 
 /* Starts a clump, from anywhere in the code but the clump itself, which would run twice then. Only one at a time looks whether a clump is

@@ -25,7 +25,8 @@ template <class Done> void WaitUntil(Done done)
 
 void WaitForValue(volatile int* value)
 {
-    WaitUntil([=] { return *value; });
+    while (!*value)
+        (void)RealWait(nullptr, MilliSecs() + 1, MilliSecs(), 0);
 }
 
 void EnterSubroutineOf(QElement* caller) { caller->runner->subroutineCaller = caller; }
@@ -47,7 +48,7 @@ void CallOutsideTwice(QElement* caller)
     EndRunInsideOfClump(runner);
     EnQRunQ(&gMeanwhile->back().clumps[0]);
     BeginRunInsideOfClump(runner);
-    WaitForValue(&gMeanwhile->back().data.steps);
+    WaitUntil([] { return gMeanwhile->back().data.steps; });
     EndRunInsideOfClump(runner);
 }
 
@@ -131,6 +132,18 @@ TEST_F(Scheduler, AClumpThatWaitsDoesNotHoldUpWhatItMadeReady)
     space.clumps[1].resumePoint = Code("Note");
     EnQRunQ(&space.clumps[0]);
     WaitUntil([&] { return space.data.ended; });
+}
+
+TEST_F(OneThread, ServesTheQueueWhileItsClumpWaitsForAnother)
+{
+    for (int round = 0; round < 3; round++) {
+        ClumpSpace<Data, 2> space;
+        space.clumps[0].resumePoint = Code("WaitForNext");
+        space.clumps[1].resumePoint = Code("Note");
+        EnQRunQ(&space.clumps[0]);
+        WaitUntil([&] { return space.data.ended; });
+        WaitForDataSpaceIdle(&space.header);
+    }
 }
 
 TEST_F(Scheduler, AClumpStartsWithItsLastInput)
