@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <list>
 
 namespace fs = std::filesystem;
 
@@ -541,16 +542,28 @@ TEST(UnitCode, IsExplained)
     std::ofstream(folder + "/teller.unit") << "input word String\nclump Main\n";
     std::ofstream(folder + "/warner.unit") << "cluster point level DBL name String\ninput fault Error\noutput place point\nclump Main\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
-    const std::string compile = std::string("'") + gSourceFolder + "/tools/unitfile/compile-code' " + header + " " + source +
-                                " powerpc-linux-gnu-gcc -O2 -ffreestanding -fno-pic -c -o " + made + "/mine.o -I'" + gSourceFolder + "/source' -I'" + gSourceFolder + "/tools' -I'" +
-                                gBuildFolder + "/unitcode' -I" + made + " " + source;
-    for (const auto& c : cases) {
-        std::ofstream(source) << c.code;
-        HostCommand compiler(compile);
-        EXPECT_EQ(compiler.EndByItself() == 0, c.isTaken) << c.code << compiler.Seen();
-        const std::string& said = compiler.Seen();
-        EXPECT_NE(said.find(c.reason ? source + c.reason : ""), std::string::npos) << c.code << said;
-        EXPECT_LE(std::count(said.begin(), said.end(), '\n'), c.reason ? 5 : 0) << c.code << said;
+    const auto compileAs = [&](const std::string& from) {
+        return std::string("'") + gSourceFolder + "/tools/unitfile/compile-code' " + header + " " + from + " powerpc-linux-gnu-gcc -O2 -ffreestanding -fno-pic -c -o " + from +
+               ".o -I'" + gSourceFolder + "/source' -I'" + gSourceFolder + "/tools' -I'" + gBuildFolder + "/unitcode' -I" + made + " " + from;
+    };
+    const std::string compile = compileAs(source);
+    constexpr size_t kAtOnce = 4;
+    for (size_t first = 0; first < std::size(cases); first += kAtOnce) {
+        std::list<HostCommand> compilers;
+        const auto sourceOf = [&](size_t row) { return folder + "/mine" + std::to_string(row % kAtOnce) + ".c"; };
+        const size_t end = std::min(first + kAtOnce, std::size(cases));
+        for (size_t row = first; row < end; row++) {
+            std::ofstream(sourceOf(row)) << cases[row].code;
+            compilers.emplace_back(compileAs(sourceOf(row)));
+        }
+        for (size_t row = first; row < end; row++, compilers.pop_front()) {
+            const auto& [code, reason, isTaken] = cases[row];
+            HostCommand& compiler = compilers.front();
+            EXPECT_EQ(compiler.EndByItself() == 0, isTaken) << code << compiler.Seen();
+            const std::string& said = compiler.Seen();
+            EXPECT_NE(said.find(reason ? sourceOf(row) + reason : ""), std::string::npos) << code << said;
+            EXPECT_LE(std::count(said.begin(), said.end(), '\n'), reason ? 5 : 0) << code << said;
+        }
     }
 
     // Another file may include that of the unit, such as code that several programs share.
@@ -584,20 +597,20 @@ TEST(UnitCode, IsExplained)
     std::ofstream(source) << "#include <string.h>\n#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    number = strlen(\"a\");\n"
                              "    return RunIsDone();\n}\n";
     ASSERT_EQ(HostCommand(compile).EndByItself(), 0);
-    Program codeblock((std::string(gBuildFolder) + "/codeblock").c_str(), (made + "/mine.o").c_str(), (made + "/mine.code").c_str(), source.c_str());
+    Program codeblock((std::string(gBuildFolder) + "/codeblock").c_str(), (source + ".o").c_str(), (made + "/mine.code").c_str(), source.c_str());
     EXPECT_TRUE(codeblock.WaitFor(source + ":5: there is no function strlen")) << codeblock.Seen();
     EXPECT_EQ(codeblock.End(), 1);
     // So do some of the compiler's own, under another name.
     std::ofstream(source) << "#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    number = __builtin_popcount(number);\n    return RunIsDone();\n}\n";
     ASSERT_EQ(HostCommand(compile).EndByItself(), 0);
-    Program other((std::string(gBuildFolder) + "/codeblock").c_str(), (made + "/mine.o").c_str(), (made + "/mine.code").c_str(), source.c_str());
+    Program other((std::string(gBuildFolder) + "/codeblock").c_str(), (source + ".o").c_str(), (made + "/mine.code").c_str(), source.c_str());
     EXPECT_TRUE(other.WaitFor(source + ": there is no function __popcountsi2, which this code or the unit's description needs")) << other.Seen();
     EXPECT_EQ(other.End(), 1);
 
     std::ofstream(source) << "#include \"mine.h\"\nstatic double (*const kWays[])(double) = {sin, cos};\n"
                              "ResumePoint Main(struct QElement* element) { height = kWays[number](height); return RunIsDone(); }\n";
     ASSERT_EQ(HostCommand(compile).EndByItself(), 0);
-    Program table((std::string(gBuildFolder) + "/codeblock").c_str(), (made + "/mine.o").c_str(), (made + "/mine.code").c_str(), source.c_str());
+    Program table((std::string(gBuildFolder) + "/codeblock").c_str(), (source + ".o").c_str(), (made + "/mine.code").c_str(), source.c_str());
     EXPECT_TRUE(table.WaitFor(source + ": the address of ")) << table.Seen();
     EXPECT_EQ(table.End(), 1);
 
