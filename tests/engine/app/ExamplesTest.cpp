@@ -309,6 +309,8 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { best.name = text; }\n", ":2: error: best.name and text would share their texts"},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    (*lines)->items[2] = best.name;\n}\n", ":4: error: (*lines)->items[2] and best.name would share their texts"},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    Set_answer((*lines)->items[0]);\n}\n", ":4: error: answer and (*lines)->items[0] would share their texts"},
+        {"#include \"mine.h\"\nstatic void Sort(struct LStr*** own, struct LStr*** spare)\n{\n    spare[0] = own[0];\n    memcpy(own, spare, sizeof *own);\n"
+         "    memset(spare, 0, sizeof *spare);\n}\nvoid f(void) { Sort((*lines)->items, &other); }\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f (void) { Set_answer ((*lines)->items[0]); }\n", ":2: error: answer and (*lines)->items[0] would share their texts"},
         {"#include \"mine.h\"\nvoid f (void)\n{\n  text = other;\n  memset (&other, 0, sizeof other);\n}\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(void) { Set_answer((*Get_names())->items[0]); }\n", ":2: error: answer and (*Get_names())->items[0] would share their texts"},
