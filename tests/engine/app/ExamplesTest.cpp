@@ -310,6 +310,10 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { best.name = text; }\n", ":2: error: best.name and text would share their texts"},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    (*lines)->items[2] = best.name;\n}\n", ":4: error: (*lines)->items[2] and best.name would share their texts"},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    Set_answer((*lines)->items[0]);\n}\n", ":4: error: answer and (*lines)->items[0] would share their texts"},
+        {"#include \"mine.h\"\nstatic void Sort(struct LStr*** own, struct LStr*** spare)\n{\n    spare[0] = own[0];\n    memcpy(own, spare, sizeof *own);\n"
+         "    memset(spare, 0, sizeof *spare);\n}\nvoid f(void) { Sort((*lines)->items, &other); }\n", nullptr, true},
+        {"#include \"mine.h\"\nvoid f (void) { Set_answer ((*lines)->items[0]); }\n", ":2: error: answer and (*lines)->items[0] would share their texts"},
+        {"#include \"mine.h\"\nvoid f (void)\n{\n  text = other;\n  memset (&other, 0, sizeof other);\n}\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(void) { Set_answer((*Get_names())->items[0]); }\n", ":2: error: answer and (*Get_names())->items[0] would share their texts"},
         {"#include \"mine.h\"\nstatic struct LStr** Copy(struct LStr** given) { return SetText(&other, given); }\nvoid f(void) { Set_answer(Copy((*lines)->items[0])); }\n", nullptr, true},
         {"#include \"mine.h\"\nint f(void)\n{\n    if (text == other)\n        return 1;\n    return 0;\n}\n", ":4: warning: this doesn't compare the texts of text and other", true},
@@ -456,6 +460,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, 100, Later); }\nstatic ResumePoint Later(struct QElement* element) { return RunIsDone(); }\n",
          ":2: Later is only defined further down. Declare it above by \"static ResumePoint Later(struct QElement* element);\"\n"},
         {"#include \"mine.h\"\nvoid f(void) { Later(5); }\nvoid Later(int a) { number = a; }\n", ":2: Later is only defined further down. Declare it above by \"void Later(int a);\"\n"},
+        {"#include \"buffer.h\"\n#include \"mine.h\"\nint f(struct Buffer* own) { return LENGTH(own); }\n", ": the unit and a macro of buffer.h both have something called number. Rename one of them\n"},
         {"#include \"mine.h\"\n#include \"filter.h\"\nvoid f(void) { Filter(&best, 5); }\n", ": #include \"mine.h\" must come last: the unit and filter.h both have something called number. If filter.h needs the unit's types, rename one"},
         {"#include \"mine.h\"\nvoid f(void) { height = number(5); }\n", ":2: the unit's description already has the name number"},
         {"#include \"unitfile/Files.h\"\nstruct Channel { struct LStr** number; };\n#include \"mine.h\"\nvoid f(struct Channel* channel) { AddText(&text, channel[1].number); }\n", ":4: the unit's description already has the name number"},
@@ -530,6 +535,7 @@ TEST(UnitCode, IsExplained)
     const std::string folder = root.HostPath(), made = folder + "/made", unit = folder + "/mine.unit", header = made + "/mine.h", source = folder + "/mine.c";
     fs::create_directory(made);
     std::ofstream(folder + "/beside.h");
+    std::ofstream(folder + "/buffer.h") << "struct Buffer { int number; };\n#define LENGTH(buffer) ((buffer)->number)\n";
     std::ofstream(folder + "/filter.h") << "static void Filter(struct Reading* to, int number) { to->level = number; }\n";
     // Files may include each other, also from folder to folder.
     fs::create_directory(folder + "/steps");
