@@ -193,14 +193,15 @@ void UseLater(void) __attribute__((error("a variable of the function is gone whe
 #define CHECK_KEPT(address) (__builtin_object_size((const void*)(address), 0) == (__SIZE_TYPE__)-1 ? (void)0 : UseLater())
 
 /* CopyValue(best, now); copies a value, and returns 0 or an error code. "best" is a kept value, a field of one
-   or an element of an array. Don't write "best = now" for texts and arrays: both values would share them. */
+   or an element of an array. Don't write "best = now" for texts and arrays: both values would share them.
+   The names of variables in these macros are long, since a shorter one could also be in the author's code, and hide it. */
 #define CopyValue(to, from)                                                                         \
     ({                                                                                              \
-        __typeof__(to) from_ = (from);                                                              \
+        __typeof__(to) valueToCopy_ = (from);                                                       \
         CHECK_KEPT(&(to));                                                                          \
         if (TYPE_WITH_HANDLES(to) == kHasNoHandles && __builtin_classify_type(to) == kIsPointer)    \
             UseOtherType();                                                                         \
-        CopyValueAs(TYPE_WITH_HANDLES(to), &from_, &(to), sizeof from_);                            \
+        CopyValueAs(TYPE_WITH_HANDLES(to), &valueToCopy_, &(to), sizeof valueToCopy_);              \
     })
 enum { kHasNoHandles = -1, kIsPointer = 5 };
 void UseOtherType(void) __attribute__((error("CopyValue copies only types that a value of the unit has")));
@@ -216,10 +217,10 @@ static inline int CopyValueAs(int type, const void* from, void* to, int size)
    elements are 0 or empty. An array without elements isn't null then. Returns 0, or an error code if there is no memory. */
 #define ResizeArray(array, ...)                                                                                            \
     ({                                                                                                                     \
-        const int sizes_[] = {__VA_ARGS__}, *place_ = sizes_;                                                              \
-        _Static_assert(sizeof sizes_ == sizeof (**(array))->size, "the array has another number of dimensions");           \
-        ResizeArrayAs(array, sizeof sizes_ / sizeof(int), __builtin_offsetof(__typeof__(***(array)), items),               \
-                      sizeof (**(array))->items[0], TYPE_WITH_HANDLES((**(array))->items[0]), &place_);                    \
+        const int newSizes_[] = {__VA_ARGS__}, *atNewSizes_ = newSizes_;                                                   \
+        _Static_assert(sizeof newSizes_ == sizeof (**(array))->size, "the array has another number of dimensions");        \
+        ResizeArrayAs(array, sizeof newSizes_ / sizeof(int), __builtin_offsetof(__typeof__(***(array)), items),            \
+                      sizeof (**(array))->items[0], TYPE_WITH_HANDLES((**(array))->items[0]), &atNewSizes_);               \
     })
 static inline int ResizeArrayAs(void* array, int dimensions, int firstItem, int itemSize, int itemType, const int** sizes)
 {

@@ -272,6 +272,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, 2592000000, EndRun); }\n", ":2: a time is from 0 to 0x7FFFFFFF milliseconds, which is 24 days"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, 25 * 24 * 3600 * 1000, EndRun); }\n", ":2: a time is from 0 to 0x7FFFFFFF"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, number ? 0x7FFFFFFF : number - 5, EndRun); }\n", nullptr, true},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, !number, EndRun); }\n", nullptr, true},
         {"#include \"mine.h\"\nenum { kPeriod = 100, kPulse = 120 };\nResumePoint Main(struct QElement* element) { return WaitFor(0, kPeriod - kPulse, EndRun); }\n", nullptr, true},
         {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nvoid g(void) { height = 1; }\nResumePoint f(struct QElement* element) { return Dequeue(queue, &number, 5, 0, f); }\n"
          "ResumePoint Main(struct QElement* element)\n{\n    queue = NewQueue(TypeOf_height, 5);\n    return f(element);\n}\n",
@@ -347,6 +348,9 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\n#define SIGN (number ? 1 : -1)\nstatic int Sign(void) { return SIGN; }\n"
          "static int Compare(const void* a, const void* b) { return Sign(); }\nvoid f(void)\n{\n    QSort2((*levels)->items, 5, 8, 8,\n           Compare);\n}\n",
          ":7: error: QSort2 calls Compare, which finds no kept values then. Copy number"},
+        {"#include \"mine.h\"\nstatic double Get_level(struct Reading* of) { return of->level; }\nstatic double level(void) { return best.level; }\n"
+         "static int ByLevel(struct Reading* a, struct Reading* b) { return Get_level(a) < b->level; }\nstatic void Set_title(struct Reading* of, struct LStr** to) { CopyValue(of->name, to); }\n"
+         "void f(struct Reading* from_)\n{\n    QSort2(from_, 5, sizeof *from_, sizeof *from_, ByLevel);\n    Set_title(from_, (*lines)->items[0]);\n    CopyValue(best, *from_);\n    number = level();\n}\n", nullptr, true},
         {"#include \"mine.h\"\nstatic int Length(const char* word) { int i = 0; while (word[i]) i++; return i; }\n"
          "static int Blanks(const char* word, int end) { int i = 0; while (i < end && word[i] == ' ') i++; return i; }\nvoid f(void) { number = Blanks((*text)->str, 5) + Length(\"abc\"); }\nvoid g(void) { number = Length((*text)->str); }\n",
          ":5: warning: the characters in a String's \"str\" have no 0 at the end", true},
