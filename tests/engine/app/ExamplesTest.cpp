@@ -272,7 +272,6 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, 2592000000, EndRun); }\n", ":2: a time is from 0 to 0x7FFFFFFF milliseconds, which is 24 days"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, 25 * 24 * 3600 * 1000, EndRun); }\n", ":2: a time is from 0 to 0x7FFFFFFF"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, number ? 0x7FFFFFFF : number - 5, EndRun); }\n", nullptr, true},
-        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, !number, EndRun); }\n", nullptr, true},
         {"#include \"mine.h\"\nenum { kPeriod = 100, kPulse = 120 };\nResumePoint Main(struct QElement* element) { return WaitFor(0, kPeriod - kPulse, EndRun); }\n", nullptr, true},
         {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nvoid g(void) { height = 1; }\nResumePoint f(struct QElement* element) { return Dequeue(queue, &number, 5, 0, f); }\n"
          "ResumePoint Main(struct QElement* element)\n{\n    queue = NewQueue(TypeOf_height, 5);\n    return f(element);\n}\n",
@@ -609,7 +608,7 @@ TEST(UnitCode, IsExplained)
     std::ofstream(unit) << "keep number I32\nclump Main\nclump Other\nclump Third\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
     std::ofstream(source) << "#include \"mine.h\"\nResumePoint Third(struct QElement* element) { return 0; }\nResumePoint Other(struct QElement* element) { return RunIsDone(); }\n"
-                             "#define BEGIN(name) Start_##name()\nResumePoint Main(struct QElement* element)\n{\n    BEGIN(Third);\n    return 0;\n}\n";
+                             "#define BEGIN(name) Start_##name()\nResumePoint Main(struct QElement* element)\n{\n    BEGIN(Third);\n    return WaitFor(0, !number, Third);\n}\n";
     HostCommand waiting(compile + " -Wall");
     EXPECT_EQ(waiting.EndByItself(), 0);
     EXPECT_EQ(waiting.Seen(), source + ": warning: nothing starts the clump Other. Start_Other() does. If it only continues another clump, it needs no line \"clump\"\n");
