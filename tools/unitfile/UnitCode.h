@@ -60,8 +60,12 @@ ARRAYS_OF(StreamRef, unsigned)
 ARRAYS_OF(StringLog, unsigned)
 ARRAYS_OF(UserEvent, unsigned)
 
-struct ComplexSGL { float real, imaginary; };
-struct ComplexDBL { double real, imaginary; };  /* also used for "ComplexEXT", because an "EXT" is a double */
+/* Clusters have this attribute. Without it, the compiler can miss that a pointer leads to an element of an array, as in
+   "Find(5)->level = 2; Print("%f", (*tanks)->items[5].level);", and uses the former value. */
+#define MAY_BE_ELEMENT __attribute__((may_alias))
+
+struct ComplexSGL { float real, imaginary; } MAY_BE_ELEMENT;
+struct ComplexDBL { double real, imaginary; } MAY_BE_ELEMENT;  /* also used for "ComplexEXT", because an "EXT" is a double */
 struct FixedPoint { long long value; unsigned char overflowed; };
 ARRAYS_OF(EXT, double)
 ARRAYS_OF(ComplexSGL, struct ComplexSGL)
@@ -79,11 +83,11 @@ struct EventNode {
     void* argument;
 };
 
-struct TimeStamp { long long seconds; unsigned long long fraction; };  /* seconds since 1904 */
-struct Error { unsigned char status; int code; struct LStr** source; };
-struct Waveform { struct TimeStamp t0; double dt; struct DBLArray** y; struct Error error; struct JqVariant* attributes; };
-struct DigitalTable { struct U32Array** transitions; struct U8Array2** data; };
-struct DigitalWaveform { struct TimeStamp t0; double dt; struct DigitalTable y; struct Error error; struct JqVariant* attributes; };
+struct TimeStamp { long long seconds; unsigned long long fraction; } MAY_BE_ELEMENT;  /* seconds since 1904 */
+struct Error { unsigned char status; int code; struct LStr** source; } MAY_BE_ELEMENT;
+struct Waveform { struct TimeStamp t0; double dt; struct DBLArray** y; struct Error error; struct JqVariant* attributes; } MAY_BE_ELEMENT;
+struct DigitalTable { struct U32Array** transitions; struct U8Array2** data; } MAY_BE_ELEMENT;
+struct DigitalWaveform { struct TimeStamp t0; double dt; struct DigitalTable y; struct Error error; struct JqVariant* attributes; } MAY_BE_ELEMENT;
 ARRAYS_OF(TimeStamp, struct TimeStamp)
 ARRAYS_OF(Error, struct Error)
 ARRAYS_OF(Waveform, struct Waveform)
@@ -193,14 +197,15 @@ void UseLater(void) __attribute__((error("a variable of the function is gone whe
 #define CHECK_KEPT(address) (__builtin_object_size((const void*)(address), 0) == (__SIZE_TYPE__)-1 ? (void)0 : UseLater())
 
 /* CopyValue(best, now); copies a value, and returns 0 or an error code. "best" is a kept value, a field of one
-   or an element of an array. Don't write "best = now" for texts and arrays: both values would share them. */
+   or an element of an array. Don't write "best = now" for texts and arrays: both values would share them.
+   The names of variables in these macros are long, since a shorter one could also be in the author's code, and hide it. */
 #define CopyValue(to, from)                                                                         \
     ({                                                                                              \
-        __typeof__(to) from_ = (from);                                                              \
+        __typeof__(to) valueToCopy_ = (from);                                                       \
         CHECK_KEPT(&(to));                                                                          \
         if (TYPE_WITH_HANDLES(to) == kHasNoHandles && __builtin_classify_type(to) == kIsPointer)    \
             UseOtherType();                                                                         \
-        CopyValueAs(TYPE_WITH_HANDLES(to), &from_, &(to), sizeof from_);                            \
+        CopyValueAs(TYPE_WITH_HANDLES(to), &valueToCopy_, &(to), sizeof valueToCopy_);              \
     })
 enum { kHasNoHandles = -1, kIsPointer = 5 };
 void UseOtherType(void) __attribute__((error("CopyValue copies only types that a value of the unit has")));
@@ -216,10 +221,10 @@ static inline int CopyValueAs(int type, const void* from, void* to, int size)
    elements are 0 or empty. An array without elements isn't null then. Returns 0, or an error code if there is no memory. */
 #define ResizeArray(array, ...)                                                                                            \
     ({                                                                                                                     \
-        const int sizes_[] = {__VA_ARGS__}, *place_ = sizes_;                                                              \
-        _Static_assert(sizeof sizes_ == sizeof (**(array))->size, "the array has another number of dimensions");           \
-        ResizeArrayAs(array, sizeof sizes_ / sizeof(int), __builtin_offsetof(__typeof__(***(array)), items),               \
-                      sizeof (**(array))->items[0], TYPE_WITH_HANDLES((**(array))->items[0]), &place_);                    \
+        const int newSizes_[] = {__VA_ARGS__}, *atNewSizes_ = newSizes_;                                                   \
+        _Static_assert(sizeof newSizes_ == sizeof (**(array))->size, "the array has another number of dimensions");        \
+        ResizeArrayAs(array, sizeof newSizes_ / sizeof(int), __builtin_offsetof(__typeof__(***(array)), items),            \
+                      sizeof (**(array))->items[0], TYPE_WITH_HANDLES((**(array))->items[0]), &atNewSizes_);               \
     })
 static inline int ResizeArrayAs(void* array, int dimensions, int firstItem, int itemSize, int itemType, const int** sizes)
 {

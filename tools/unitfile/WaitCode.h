@@ -185,12 +185,12 @@ static __attribute__((noinline)) unsigned OwnWaiter(unsigned waiter)
    passed, and the clump continues at once. Only a constant -1 in the code also means kForEver. The compiler
    rejects fractions, such as half a second, and values that may be some. It also rejects constants that an int can't hold;
    in a constant expression such as 25 * 24 * 3600 * 1000 they have become negative. The result of kPeriod - kPulse may be
-   negative, too, but not by hours. */
+   negative, too, but not by hours. With "+ 0" a condition such as !isFast isn't compared with -1, of which the compiler warns. */
 enum { kForEver = -0x7FFFFFFF - 1, kIsReal = 8 };
 int UseFraction(void) __attribute__((error("a time is a whole number of milliseconds. For a number of seconds, write (int)(1000 * seconds)")));
 int UseLongTime(void) __attribute__((error("a time is from 0 to 0x7FFFFFFF milliseconds, which is 24 days. For a longer one, wait several times")));
 #define CONSTANT_LIMIT(milliseconds)                                                          \
-    ((milliseconds) == -1 || (double)(milliseconds) == kForEver ? kForEver                    \
+    ((milliseconds) + 0 == -1 || (double)(milliseconds) == kForEver ? kForEver                \
      : (milliseconds) != (long long)(milliseconds) ? UseFraction()                            \
      : (double)(milliseconds) > 0x7FFFFFFF || (double)(milliseconds) < -3600000 ? UseLongTime() : (int)(milliseconds))
 #define COMPUTED_LIMIT(milliseconds) __builtin_choose_expr(__builtin_classify_type(milliseconds) == kIsReal, UseFraction(), (milliseconds))

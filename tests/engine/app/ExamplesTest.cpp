@@ -310,6 +310,10 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { best.name = text; }\n", ":2: error: best.name and text would share their texts"},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    (*lines)->items[2] = best.name;\n}\n", ":4: error: (*lines)->items[2] and best.name would share their texts"},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    Set_answer((*lines)->items[0]);\n}\n", ":4: error: answer and (*lines)->items[0] would share their texts"},
+        {"#include \"mine.h\"\nstatic void Sort(struct LStr*** own, struct LStr*** spare)\n{\n    spare[0] = own[0];\n    memcpy(own, spare, sizeof *own);\n"
+         "    memset(spare, 0, sizeof *spare);\n}\nvoid f(void) { Sort((*lines)->items, &other); }\n", nullptr, true},
+        {"#include \"mine.h\"\nvoid f (void) { Set_answer ((*lines)->items[0]); }\n", ":2: error: answer and (*lines)->items[0] would share their texts"},
+        {"#include \"mine.h\"\nvoid f (void)\n{\n  text = other;\n  memset (&other, 0, sizeof other);\n}\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(void) { Set_answer((*Get_names())->items[0]); }\n", ":2: error: answer and (*Get_names())->items[0] would share their texts"},
         {"#include \"mine.h\"\nstatic struct LStr** Copy(struct LStr** given) { return SetText(&other, given); }\nvoid f(void) { Set_answer(Copy((*lines)->items[0])); }\n", nullptr, true},
         {"#include \"mine.h\"\nint f(void)\n{\n    if (text == other)\n        return 1;\n    return 0;\n}\n", ":4: warning: this doesn't compare the texts of text and other", true},
@@ -348,6 +352,13 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\n#define SIGN (number ? 1 : -1)\nstatic int Sign(void) { return SIGN; }\n"
          "static int Compare(const void* a, const void* b) { return Sign(); }\nvoid f(void)\n{\n    QSort2((*levels)->items, 5, 8, 8,\n           Compare);\n}\n",
          ":7: error: QSort2 calls Compare, which finds no kept values then. Copy number"},
+        {"#include \"mine.h\"\nvoid UseFormer(void) __attribute__((__error__(\"the former value is used\")));\n"
+         "static struct Reading* Find(struct ReadingArray** all) { struct Reading* e = (*all)->items; while (e->level < height) e++; return e; }\n"
+         "void f(struct ReadingArray** all)\n{\n    struct Reading* e = Find(all);\n    (*all)->items[3].level = 5;\n    e->level = 7;\n"
+         "    if (__builtin_constant_p((*all)->items[3].level))\n        UseFormer();\n}\n", nullptr, true},
+        {"#include \"mine.h\"\nstatic double Get_level(struct Reading* of) { return of->level; }\nstatic double level(void) { return best.level; }\n"
+         "static int ByLevel(struct Reading* a, struct Reading* b) { return Get_level(a) < b->level; }\nstatic void Set_title(struct Reading* of, struct LStr** to) { CopyValue(of->name, to); }\n"
+         "void f(struct Reading* from_)\n{\n    QSort2(from_, 5, sizeof *from_, sizeof *from_, ByLevel);\n    Set_title(from_, (*lines)->items[0]);\n    CopyValue(best, *from_);\n    number = level();\n}\n", nullptr, true},
         {"#include \"mine.h\"\nstatic int Length(const char* word) { int i = 0; while (word[i]) i++; return i; }\n"
          "static int Blanks(const char* word, int end) { int i = 0; while (i < end && word[i] == ' ') i++; return i; }\nvoid f(void) { number = Blanks((*text)->str, 5) + Length(\"abc\"); }\nvoid g(void) { number = Length((*text)->str); }\n",
          ":5: warning: the characters in a String's \"str\" have no 0 at the end", true},
@@ -456,6 +467,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, 100, Later); }\nstatic ResumePoint Later(struct QElement* element) { return RunIsDone(); }\n",
          ":2: Later is only defined further down. Declare it above by \"static ResumePoint Later(struct QElement* element);\"\n"},
         {"#include \"mine.h\"\nvoid f(void) { Later(5); }\nvoid Later(int a) { number = a; }\n", ":2: Later is only defined further down. Declare it above by \"void Later(int a);\"\n"},
+        {"#include \"buffer.h\"\n#include \"mine.h\"\nint f(struct Buffer* own) { return LENGTH(own); }\n", ": the unit and a macro of buffer.h both have something called number. Rename one of them\n"},
         {"#include \"mine.h\"\n#include \"filter.h\"\nvoid f(void) { Filter(&best, 5); }\n", ": #include \"mine.h\" must come last: the unit and filter.h both have something called number. If filter.h needs the unit's types, rename one"},
         {"#include \"mine.h\"\nvoid f(void) { height = number(5); }\n", ":2: the unit's description already has the name number"},
         {"#include \"unitfile/Files.h\"\nstruct Channel { struct LStr** number; };\n#include \"mine.h\"\nvoid f(struct Channel* channel) { AddText(&text, channel[1].number); }\n", ":4: the unit's description already has the name number"},
@@ -530,6 +542,7 @@ TEST(UnitCode, IsExplained)
     const std::string folder = root.HostPath(), made = folder + "/made", unit = folder + "/mine.unit", header = made + "/mine.h", source = folder + "/mine.c";
     fs::create_directory(made);
     std::ofstream(folder + "/beside.h");
+    std::ofstream(folder + "/buffer.h") << "struct Buffer { int number; };\n#define LENGTH(buffer) ((buffer)->number)\n";
     std::ofstream(folder + "/filter.h") << "static void Filter(struct Reading* to, int number) { to->level = number; }\n";
     // Files may include each other, also from folder to folder.
     fs::create_directory(folder + "/steps");
@@ -593,6 +606,12 @@ TEST(UnitCode, IsExplained)
     EXPECT_EQ(compared.EndByItself(), 0);
     EXPECT_EQ(compared.Seen().find("warning: "), compared.Seen().find("warning: this doesn't compare texts")) << compared.Seen();
 
+    // The bytes of a number may be used as another type.
+    std::ofstream(source) << "#include \"mine.h\"\nvoid f(void) { unsigned short own[] = {0x4148, 0}; height = *(float*)own; }\n";
+    HostCommand recast(compile + " -Wall");
+    EXPECT_EQ(recast.EndByItself(), 0);
+    EXPECT_EQ(recast.Seen(), "");
+
     // Headers of the C library declare functions that the engine lacks.
     std::ofstream(source) << "#include <string.h>\n#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    number = strlen(\"a\");\n"
                              "    return RunIsDone();\n}\n";
@@ -618,7 +637,7 @@ TEST(UnitCode, IsExplained)
     std::ofstream(unit) << "keep number I32\nclump Main\nclump Other\nclump Third\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
     std::ofstream(source) << "#include \"mine.h\"\nResumePoint Third(struct QElement* element) { return 0; }\nResumePoint Other(struct QElement* element) { return RunIsDone(); }\n"
-                             "#define BEGIN(name) Start_##name()\nResumePoint Main(struct QElement* element)\n{\n    BEGIN(Third);\n    return 0;\n}\n";
+                             "#define BEGIN(name) Start_##name()\nResumePoint Main(struct QElement* element)\n{\n    BEGIN(Third);\n    return WaitFor(0, !number, Third);\n}\n";
     HostCommand waiting(compile + " -Wall");
     EXPECT_EQ(waiting.EndByItself(), 0);
     EXPECT_EQ(waiting.Seen(), source + ": warning: nothing starts the clump Other. Start_Other() does. If it only continues another clump, it needs no line \"clump\"\n");
