@@ -380,7 +380,7 @@ void Reader::ReadCluster(std::istringstream& words)
     }
     if (fields.empty())
         throw std::runtime_error("a cluster needs fields, each with its name and type: cluster Reading level DBL name String");
-    AddType(ClusterType(name, fields), declaration + "} MAY_BE_ELEMENT;\n");
+    AddType(ClusterType(name, fields), declaration + "};\n");
 }
 
 void Reader::ReadEnum(std::istringstream& words)

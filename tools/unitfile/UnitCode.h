@@ -60,12 +60,8 @@ ARRAYS_OF(StreamRef, unsigned)
 ARRAYS_OF(StringLog, unsigned)
 ARRAYS_OF(UserEvent, unsigned)
 
-/* Clusters have this attribute. Without it, the compiler can miss that a pointer leads to an element of an array, as in
-   "Find(5)->level = 2; Print("%f", (*tanks)->items[5].level);", and uses the former value. */
-#define MAY_BE_ELEMENT __attribute__((may_alias))
-
-struct ComplexSGL { float real, imaginary; } MAY_BE_ELEMENT;
-struct ComplexDBL { double real, imaginary; } MAY_BE_ELEMENT;  /* also used for "ComplexEXT", because an "EXT" is a double */
+struct ComplexSGL { float real, imaginary; };
+struct ComplexDBL { double real, imaginary; };  /* also used for "ComplexEXT", because an "EXT" is a double */
 struct FixedPoint { long long value; unsigned char overflowed; };
 ARRAYS_OF(EXT, double)
 ARRAYS_OF(ComplexSGL, struct ComplexSGL)
@@ -83,11 +79,11 @@ struct EventNode {
     void* argument;
 };
 
-struct TimeStamp { long long seconds; unsigned long long fraction; } MAY_BE_ELEMENT;  /* seconds since 1904 */
-struct Error { unsigned char status; int code; struct LStr** source; } MAY_BE_ELEMENT;
-struct Waveform { struct TimeStamp t0; double dt; struct DBLArray** y; struct Error error; struct JqVariant* attributes; } MAY_BE_ELEMENT;
-struct DigitalTable { struct U32Array** transitions; struct U8Array2** data; } MAY_BE_ELEMENT;
-struct DigitalWaveform { struct TimeStamp t0; double dt; struct DigitalTable y; struct Error error; struct JqVariant* attributes; } MAY_BE_ELEMENT;
+struct TimeStamp { long long seconds; unsigned long long fraction; };  /* seconds since 1904 */
+struct Error { unsigned char status; int code; struct LStr** source; };
+struct Waveform { struct TimeStamp t0; double dt; struct DBLArray** y; struct Error error; struct JqVariant* attributes; };
+struct DigitalTable { struct U32Array** transitions; struct U8Array2** data; };
+struct DigitalWaveform { struct TimeStamp t0; double dt; struct DigitalTable y; struct Error error; struct JqVariant* attributes; };
 ARRAYS_OF(TimeStamp, struct TimeStamp)
 ARRAYS_OF(Error, struct Error)
 ARRAYS_OF(Waveform, struct Waveform)
