@@ -1,5 +1,4 @@
 #include "host/connection/ToldValues.h"
-#include "core/times/Clock.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/mirror/RemoteKQObj.h"
 
