@@ -180,7 +180,7 @@ void ThThreadDestroy(OrNull<ThThread> thread)
 
 void SysThreadDestroy(int32_t sysThread)
 {
-    if (taskDelete(sysThread))
+    if (taskDelete(sysThread) && !SysThreadHasEnded(sysThread))  // it can end at any time
         DBG_REPORT(kDPrintf, "SysThreadDestroy: sysThread = " << DbgFmtSysThreadID(sysThread) << ", err = " << errnoGet());
 }
 
