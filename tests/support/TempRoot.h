@@ -10,7 +10,7 @@ class TempRoot {
 public:
     TempRoot()
     {
-        if (!mkdtemp(m_path) || SetRootFolder(m_path))
+        if (!mkdtemp(m_path.data()) || SetRootFolder(m_path))
             throw std::runtime_error("no folder for the test's files");
     }
     ~TempRoot()
@@ -27,5 +27,5 @@ public:
 
 private:
     const std::string m_before = RootFolder();
-    char m_path[32] = "/tmp/engine-test-XXXXXX";
+    std::string m_path = std::filesystem::temp_directory_path() / "engine-test-XXXXXX";
 };
