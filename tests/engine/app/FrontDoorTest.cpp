@@ -703,6 +703,7 @@ TEST_F(FrontDoor, AFileThatIsSavedWhileAStepReadsItIsBuiltAgain)
     HostCommand first(command);
     for (LongWait wait; !fs::exists(m_checkout / "build/test/begun") && wait.GoesOn();)
         usleep(1000);
+    usleep(20'000);  // the dates of files only change every few milliseconds
     Put("in", "new");
     Put("build/test/go", "");
     EXPECT_EQ(first.EndByItself(), 0);
@@ -727,6 +728,7 @@ TEST_F(FrontDoor, ChangesAreBuiltAfterTheClockWasSetBack)
             HostCommand build(command);
             EXPECT_EQ(build.EndByItself(), 0);
             EXPECT_TRUE(build.Seen().ends_with("\n" + std::string(text))) << saved << ": " << build.Seen();
+            usleep(20'000);  // the dates of files only change every few milliseconds
             Put("in", "newer");
         }
     }
@@ -899,11 +901,14 @@ TEST_F(FrontDoor, WhoMayNotWriteWhatRootHasBuiltIsToldWhatHelps)
 {
     TakeBuild("add_custom_target(short)\n");
     TakeTest();
+    Take("run");
+    Put("pump/pump.unit", "");
     fs::create_directories(m_checkout / "build/test");
-    for (const char* const command : {"tools/build test short", "./test"}) {
+    for (const char* const command : {"tools/build test short", "./test", "./run pump"}) {
         HostCommand build("cd '" + m_checkout.string() + "' && chmod 755 .. tools/* && chmod 777 . build && chmod 555 build/test && exec " + m_asNobody + command);
         EXPECT_EQ(build.EndByItself(), 1);
         EXPECT_NE(build.Seen().find("sudo chown -R "), std::string::npos) << build.Seen();
+        EXPECT_TRUE(build.Seen().ends_with("/build'\n")) << build.Seen();
     }
 }
 
