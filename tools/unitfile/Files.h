@@ -95,7 +95,7 @@ static inline int FlushFile(struct PathRef* path)
 
 /* AddText(&line, " litres"); appends a text. AddValue(&line, "%8.2f", level); appends a formatted kept value. A variable of C may have the text of
    another value, such as a caller's, which would change. */
-#define OWN_TEXT(text) (__builtin_object_size(text, 0) == (__SIZE_TYPE__)-1 ? (void)0 : ChangeOtherText(), text)
+#define OWN_TEXT(text) ({ if (__builtin_object_size(text, 0) != (__SIZE_TYPE__)-1) ChangeOtherText(); text; })
 void ChangeOtherText(void) __attribute__((error("a variable of C has no text of its own to change. Copy it to a kept String by CopyValue(line, text), and use &line")));
 static inline int AddBytes(struct LStr*** text, const char* more, int length)
 {
