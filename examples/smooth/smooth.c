@@ -5,9 +5,10 @@
 /* A line at a time: others run in between, and somebody may stop the unit. */
 static ResumePoint Next(struct QElement* element)
 {
-    if (IsStopped() || !lines || number == (*lines)->size[0])
+    if (IsStopped() || number == (*lines)->size[0])
         return RunIsDone();
-    if (!TakeValue(&(*lines)->items[number], "%f;", reading)) {
+    CopyValue(line, (*lines)->items[number]);  /* as TakeValue removes what it takes */
+    if (!TakeValue(&line, "%f;", reading)) {
         Print("Line %d has no number", ++number);
         return Next;
     }

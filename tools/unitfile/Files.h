@@ -7,13 +7,6 @@
 
 enum { kOpenOrCreateFile = 3, kReplaceOrCreateFile = 4, kFromStartOfFile = 0, kFromEndOfFile = 1, kAllOfFile = -1 };
 
-static inline int LengthOf(const char* text)
-{
-    int length = 0;
-    while (text[length])
-        length++;
-    return length;
-}
 static inline const char* TextStart(struct LStr** text) { return text ? (*text)->str : ""; }
 
 /* Sets a path: SetPath(&log, "/c/log.txt"); */
@@ -21,8 +14,8 @@ static inline const char* TextStart(struct LStr** text) { return text ? (*text)-
 static inline int SetPathTo(struct PathRef** path, struct GivenText text) { return FTextToPath(text.start, text.length, path); }
 
 /* ReadText(log, line) reads the whole file as one text. ReadLines(log, lines) reads it as an array with a
-   text for each line. Both convert line ends of any kind to LF, and leave out a byte order mark. ReadBytes(log, line) reads the
-   file unchanged, also into a U8[]. */
+   text for each line, and without elements if there is nothing to read. Both convert line ends of any kind to LF, and leave out
+   a byte order mark. ReadBytes(log, line) reads the file unchanged, also into a U8[]. */
 #define ReadText(path, text) ReadFileAs(path, 0, 1, PLACE_OF_TEXT(text), TypeOf_##text)
 #define ReadBytes(path, text) ReadFileAs(path, 0, 0, PLACE_OF_TEXT(text), TypeOf_##text)
 #define ReadLines(path, lines) ReadFileAs(path, 1, 1, PLACE_IF(HAS_TYPE(lines, struct StringArray**), lines, "ReadLines needs a kept String[]"), TypeOf_##lines)
@@ -45,9 +38,11 @@ static inline int ReadFileAs(struct PathRef* path, int byLines, int isText, void
 {
     const int all = kAllOfFile;
     const int error = FPReadText((unsigned)path, 1, &all, byLines, isText, to, gDataSpace->typeMap, type, type, 0, gDataSpace);
-    struct StringArray** const lines = byLines ? *(struct StringArray***)to : 0;
+    struct StringArray*** const lines = to;
+    if (byLines && !*lines)  /* room for one text, as programs read a heading without asking for the size */
+        FlatHandleResize(sizeof(struct LStr**), sizeof(struct StringArray), to, 1, 1);
     if (isText)
-        DropByteOrderMark(!byLines ? *(void**)to : lines && (*lines)->size[0] ? (*lines)->items[0] : 0);
+        DropByteOrderMark(!byLines ? *(void**)to : *lines ? (**lines)->items[0] : 0);
     return error == 4 ? 0 : error;
 }
 
@@ -98,7 +93,10 @@ static inline int FlushFile(struct PathRef* path)
     return error ? error : closed;
 }
 
-/* AddText(&line, " litres"); appends a text. AddValue(&line, "%8.2f", level); appends a formatted kept value. */
+/* AddText(&line, " litres"); appends a text. AddValue(&line, "%8.2f", level); appends a formatted kept value. A variable of C may have the text of
+   another value, such as a caller's, which would change. */
+#define OWN_TEXT(text) ({ if (__builtin_object_size(text, 0) != (__SIZE_TYPE__)-1) ChangeOtherText(); text; })
+void ChangeOtherText(void) __attribute__((error("a variable of C has no text of its own to change. Copy it to a kept String by CopyValue(line, text), and use &line")));
 static inline int AddBytes(struct LStr*** text, const char* more, int length)
 {
     const int before = TextLength(*text), place = more - TextStart(*text), isOwn = place >= 0 && place < before;
@@ -109,7 +107,7 @@ static inline int AddBytes(struct LStr*** text, const char* more, int length)
     (**text)->cnt = before + length;
     return 0;
 }
-#define AddText(text, more) AddGivenText(text, TEXT_OF(more))
+#define AddText(text, more) AddGivenText(OWN_TEXT(text), TEXT_OF(more))
 static inline int AddGivenText(struct LStr*** text, struct GivenText more) { return AddBytes(text, more.start, more.length); }
 
 /* Writes a new file beside the old one, and replaces the old one when the new one is complete. */
@@ -125,7 +123,7 @@ static inline int ReplaceFileText(struct PathRef* path, const void* text, int ty
     if (!error || error == kNoSuchFile)
         error = FPathToDSString(path, &name);
     if (!error)
-        error = AddText(&name, ".unfinished");
+        error = AddGivenText(&name, GivenChars(".unfinished"));
     if (!error)
         error = FStringToPath(name, &made);
     if (!error) {
@@ -170,7 +168,7 @@ static __attribute__((noinline, unused)) int WriteInTurn(struct PathRef* path, i
         RealWait(0, MilliSecs() + 2, MilliSecs(), 0);
     return error;
 }
-#define AddValue(text, format, value) AddValueAs(text, format, PLACE_OF_ONE(value), TypeOf_##value)
+#define AddValue(text, format, value) AddValueAs(OWN_TEXT(text), format, PLACE_OF_ONE(value), TypeOf_##value)
 
 enum ValueKind { kTakesSeveral, kTakesOther, kTakesPath, kTakesText, kTakesReal, kTakesInteger, kTakesUnsigned };
 #define KIND_OF(value)                                                                                                  \
@@ -223,7 +221,7 @@ static inline int TakePrintFormat(const char* format, char* own)
 }
 static inline int AddValueAs(struct LStr*** text, const char* format, const void* value, int type)
 {
-    char own[2 * LengthOf(format) + 1];
+    char own[2 * GivenChars(format).length + 1];
     const int length = TakePrintFormat(format, own);
     return FormatConcat(TextLength(*text), TextStart(*text), gDataSpace->typeMap, type, value, length, own, text);
 }
@@ -237,25 +235,28 @@ enum { kIsBoolean = -1, kHasNoFormat = -2 };
 struct TakenValue { void* place; int size, type, names; enum ValueKind kind; };
 #define TAKEN_VALUE(value, type, names) ((struct TakenValue){PLACE_OF_ONE(value), sizeof(value), type, names, KIND_OF(value)})
 
-static inline int IsLetter(int character) { return (character | 32) >= 'a' && (character | 32) <= 'z'; }
-static inline int IsLetterOrDigit(int character) { return IsLetter(character) || (character >= '0' && character <= '9'); }
-static inline int IsSeparator(int character) { return character == ',' || character == ';' || character == '|'; }
+static inline int IsLatinLetter(int character) { return (character | 32) >= 'a' && (character | 32) <= 'z'; }
+static inline int BelongsToWord(int character) { return IsLatinLetter(character) || (character >= '0' && character <= '9'); }
+static inline int EndsColumn(int character) { return character == ',' || character == ';' || character == '|'; }
 static inline int SetsPoint(const char* percent) { return (percent[1] == ',' || percent[1] == '.') && percent[2] == ';'; }
-static __attribute__((noinline)) const char* BehindBlanks(const char* text, const char* end, int alsoLineEnds)
+enum { kAlsoLineEnds = 1, kNoTabs = 2 };
+static __attribute__((noinline)) const char* BehindBlanks(const char* text, const char* end, int which)
 {
-    while (text < end && *text <= ' ' && (alsoLineEnds || *text != '\n'))
+    while (text < end && *text <= ' ' && (which & kAlsoLineEnds || *text != '\n') && (!(which & kNoTabs) || *text != '\t'))
         text++;
     return text;
 }
 
-static const char kBlanks[] = " \t\r\n";
+static const char kBlanksInFormats[] = " \t\r\n";
 struct ValueFormat {
     const char *percent, *letter, *behind;  /* the format from its "%" to its letter or "]", and the text behind it. The letter is 0 without a value */
     int width, hasTextBefore;               /* the value's greatest length, or 0 */
     char point;                             /* the decimal point, if the format sets it, as by "%,;" */
     char last;                              /* the character at which a word ends, besides blanks */
+    char tabs;                              /* kNoTabs if the column ends at a tab: the next one then belongs to the next column */
 };
-static inline struct ValueFormat PartsOf(const char* format)
+static inline int TabsBefore(const char* format) { return *BehindAny(format, " \r") == '\t' ? kNoTabs : 0; }
+static inline struct ValueFormat PartsOfFormat(const char* format)
 {
     struct ValueFormat parts = {0};
     for (; *format && (*format != '%' || format[1] == '%' || SetsPoint(format)); format++)
@@ -264,7 +265,7 @@ static inline struct ValueFormat PartsOf(const char* format)
         else
             parts.hasTextBefore |= *format > ' ';
     parts.percent = format;
-    for (int isWidth = 1; *format && *format != '[' && !IsLetter(*format); format++) {
+    for (int isWidth = 1; *format && *format != '[' && !IsLatinLetter(*format); format++) {
         isWidth &= *format != '.' && *format != '_';
         if (isWidth && *format >= '0' && *format <= '9')
             parts.width = 10 * parts.width + *format - '0';
@@ -279,16 +280,18 @@ static inline struct ValueFormat PartsOf(const char* format)
     parts.behind = format + !!*format;
     if (*parts.letter != '[' && *parts.behind)  /* then it is the width that Print gives the column, and longer values aren't cut */
         parts.width = 0;
-    const char* const last = BehindAny(parts.behind, kBlanks);
-    if (last == parts.behind || *last == '=' || IsSeparator(*last))  /* "%s =" also reads "rate=", but "%s - " all of "2026-03-14 - " */
+    const char* const last = BehindAny(parts.behind, kBlanksInFormats);
+    if (last == parts.behind || *last == '=' || EndsColumn(*last))  /* "%s =" also reads "rate=", but "%s - " all of "2026-03-14 - " */
         parts.last = *last;
+    parts.tabs = parts.hasTextBefore ? 0 : TabsBefore(parts.behind);
     return parts;
 }
 
 /* Returns the place behind what the format asks for up to its value, or, if that is null, up to its end. Returns null if the text has something else.
-   People type blanks before each character, but behind a line end begins the next row. The text's last column may lack its separator or line end, and
-   the last one in brackets its comma. */
-static inline const char* BehindText(const char* format, const char* value, const char* text, const char* end)
+   People type blanks before each character, but behind a line end begins the next row, except in JSON. A tab is a single one, so that columns between
+   tabs can be empty; `tabs` is that of the format's parts. The text's last column may lack its separator or line end, and the last one in brackets its
+   comma. */
+static inline const char* BehindText(const char* format, const char* value, const char* text, const char* end, int tabs)
 {
     const char* const start = text;
     for (; *format && format != value; format++) {
@@ -299,16 +302,21 @@ static inline const char* BehindText(const char* format, const char* value, cons
             continue;
         }
         const int isLineEnd = *format == '\n', isBlank = *format <= ' ' && !isLineEnd, isFirst = value && text == start;
-        text = BehindBlanks(text, end, isBlank ? isFirst || !format[1] : isFirst && !isLineEnd);
+        const int mayBeginRow = (isFirst && !isLineEnd) || (isBlank && !format[1]) || BehindAny(format, "\"{}[]") > format;
+        text = BehindBlanks(text, end, (mayBeginRow ? kAlsoLineEnds : 0) | tabs | TabsBefore(format));
+        if (*format == '\t' && text < end && *text == '\t')
+            text = BehindBlanks(text + 1, end, kNoTabs);
         if (isBlank)
             continue;
         if (text < end && *text == *format) {
             text++;
+            if (*format == '[' && BehindBlanks(text, end, 0) < BehindBlanks(text, end, kAlsoLineEnds))
+                text = BehindBlanks(text, end, kAlsoLineEnds);
             continue;
         }
-        if (value || (!IsSeparator(*format) && !isLineEnd) || *BehindAny(format + 1, kBlanks))
+        if (value || (!EndsColumn(*format) && !isLineEnd) || *BehindAny(format + 1, kBlanksInFormats))
             return 0;
-        const char* const next = BehindBlanks(text, end, 1);
+        const char* const next = BehindBlanks(text, end, kAlsoLineEnds);
         if (next == end || (*format == ',' && (*next == ']' || *next == '}')))
             return next;
         if (format[1] != '\n')
@@ -317,7 +325,7 @@ static inline const char* BehindText(const char* format, const char* value, cons
     return text;
 }
 
-static inline int IsInSet(int character, const char* set, const char* end)
+static inline int IsInSetOfFormat(int character, const char* set, const char* end)
 {
     const int isOther = *set == '^';
     int isIn = 0;
@@ -333,13 +341,13 @@ static inline int IsInSet(int character, const char* set, const char* end)
 static __attribute__((noinline)) const char* BehindWord(const char* text, const char* end, const struct ValueFormat* format, int mayBeInBrackets)
 {
     for (; text < end; text++)
-        if (*format->letter == '[' ? !IsInSet(*text, format->letter + 1, format->behind - 1)
+        if (*format->letter == '[' ? !IsInSetOfFormat(*text, format->letter + 1, format->behind - 1)
                                    : *text <= ' ' || *text == format->last || (mayBeInBrackets && format->last == ',' && (*text == ']' || *text == '}')))
             break;
     return text;
 }
 /* Returns which of the words the text is, or -1. */
-static inline int IndexOfWord(const char (*words)[9], int count, const char* text, const char* end)
+static inline int IndexOfKnownWord(const char (*words)[9], int count, const char* text, const char* end)
 {
     while (count--) {
         const char *word = words[count], *next = text;
@@ -411,11 +419,11 @@ static inline const char* BehindReal(const char* text, const char* end, int poin
 {
     enum { kSGL = 9, kDBL = 10 };
     static const char words[][9] = {"nan", "inf", "infinity"};
-    const int isWord = IsLetter(*text);
+    const int isWord = IsLatinLetter(*text);
     const char* next = text;
-    while (isWord && next < end && IsLetterOrDigit(*next))
+    while (isWord && next < end && BelongsToWord(*next))
         next++;
-    if (isWord && IndexOfWord(words, 3, text, next) < 0)
+    if (isWord && IndexOfKnownWord(words, 3, text, next) < 0)
         return 0;
     const char* const behind = BehindDigits(text, end, point, size == sizeof(float) ? kSGL : kDBL, taken);
     unsigned short first;
@@ -432,7 +440,7 @@ static __attribute__((noinline)) const char* BehindNumber(const char* text, cons
     const int isWhole = base != 10 || letter == 'd' || letter == 'i' || letter == 'u', isNegative = *text == '-';
     text += isNegative || *text == '+';
     if (!isWhole)
-        text = BehindBlanks(text, end, 0);
+        text = BehindBlanks(text, end, format->tabs);
     if (text == end || *text == '-' || *text == '+')
         return 0;
     if (base == 16 && end - text > 2 && *text == '0' && (text[1] | 32) == 'x')
@@ -465,12 +473,12 @@ static inline const char* BehindValue(const char* text, const char* end, const s
     if (value->kind == kTakesOther || (letter | 32) == 't' || (value->names > 0 && isWord)) {
         const int pointLength = format->point && format->percent[-1] == ';' ? 3 : 0;  /* of the "%,;" before it, if any */
         const char* const next = BehindOwnForm(text, end, format->percent - pointLength, format->behind, value->type, taken);
-        return next && value->names > 0 && next < end && IsLetterOrDigit(*next) ? 0 : next;  /* "Off" isn't "Offside" */
+        return next && value->names > 0 && next < end && BelongsToWord(*next) ? 0 : next;  /* "Off" isn't "Offside" */
     }
     if (value->names != kIsBoolean || !isWord)
         return BehindNumber(text, end, format, value, taken);
     const char* const next = BehindWord(text, end, format, 1);
-    const int index = IndexOfWord(words, 12, text, next);
+    const int index = IndexOfKnownWord(words, 12, text, next);
     *(char*)taken = index >= 6;
     return index < 0 ? 0 : next;
 }
@@ -479,7 +487,7 @@ static inline const char* BehindValue(const char* text, const char* end, const s
    something else stands there. */
 static inline const char* BehindEmptyColumn(const char* column, const char* end, const struct ValueFormat* format)
 {
-    const char *const next = BehindText(format->behind, 0, column, end), *const rest = BehindBlanks(column, end, 0);
+    const char *const next = BehindText(format->behind, 0, column, end, 0), *const rest = BehindBlanks(column, end, 0);
     return next > column || (format->hasTextBefore && (rest == end || *rest == '\n')) ? next : 0;
 }
 
@@ -487,25 +495,32 @@ static inline const char* BehindEmptyColumn(const char* column, const char* end,
    would keep the text of the former row. */
 static __attribute__((noinline, unused)) int TakeValueFrom(struct LStr** text, int* place, const char* format, const struct TakenValue* value)
 {
-    const struct ValueFormat parts = PartsOf(format);
+    const struct ValueFormat parts = PartsOfFormat(format);
     const int isText = value->kind == kTakesText || value->kind == kTakesPath;
     const char *const start = TextStart(text) + *place, *const end = TextStart(text) + TextLength(text);
-    const char *const column = BehindText(format, parts.percent, start, end), *first = column, *last = 0, *next = 0;
+    const char *const column = BehindText(format, parts.percent, start, end, parts.tabs), *first = column, *last = 0, *next = 0;
     unsigned char taken[16] __attribute__((aligned(8))) = {0};
     if (column && (!isText || *parts.letter != '['))
-        first = BehindBlanks(column, end, !parts.hasTextBefore);
+        first = BehindBlanks(column, end, (parts.hasTextBefore ? 0 : kAlsoLineEnds) | parts.tabs);
     if (first && first < end && *parts.letter && value->names != kHasNoFormat) {
         const char* const most = parts.width && parts.width < end - first ? first + parts.width : end;
-        last = isText ? BehindWord(first, most, &parts, 0) : BehindValue(first, most, &parts, value, taken);
-        next = last ? BehindText(parts.behind, 0, last, end) : 0;
+        last = isText ? BehindWord(first, most, &parts, 0) : *first == '\t' ? 0 : BehindValue(first, most, &parts, value, taken);
+        next = last ? BehindText(parts.behind, 0, last, end, 0) : 0;
+        if (next && next == last && parts.point == ',' && value->kind >= kTakesReal && end - last > 1 && *last == '.' && last[1] >= '0' && last[1] <= '9')
+            next = 0;  /* "1.234,56" isn't 1 */
     }
-    int isThere = next && (!isText || BehindBlanks(first, last, 1) < last);
+    const int isFilled = next && (!isText || BehindBlanks(first, last, kAlsoLineEnds) < last);
+    /* An empty text is a value, too, but only if its column has an end: a loop over the columns has to end. */
+    int isThere = isFilled || (value->kind == kTakesText && !parts.hasTextBefore && BehindBlanks(last, next, kNoTabs) < next);
     if (!next && column)
         next = BehindEmptyColumn(column, end, &parts);
-    *place += next ? next - start : BehindBlanks(start, end, 1) == end ? end - start : 0;
+    const int isOver = !next && BehindBlanks(start, end, kAlsoLineEnds) == end;
+    if (isOver && !parts.hasTextBefore)
+        next = first = end;
+    *place += next ? next - start : isOver ? end - start : 0;
     if (value->kind == kTakesText && (isThere || (next && *(struct LStr***)value->place != text))) {
         const char* const whole = "%s";  /* it is the whole text for the engine, which also stores an empty one */
-        isThere &= !!BehindOwnForm(first, isThere ? last : first, whole, whole + 2, value->type, value->place);
+        isThere &= !!BehindOwnForm(first, isFilled ? last : first, whole, whole + 2, value->type, value->place) || !isFilled;
     } else if (isThere && value->kind == kTakesPath)
         isThere = !FTextToPath(first, last - first, value->place);
     else if (isThere)
@@ -515,8 +530,9 @@ static __attribute__((noinline, unused)) int TakeValueFrom(struct LStr** text, i
 
 /* TakeValue(&line, "%f;", level) reads a value from the beginning of the text and removes it there. For a String, "%s" is a
    word. Returns 0 if there is no value, if it doesn't fit the type, or if something else stands around it. The value is then unchanged,
-   and so is the text, except that an empty or blank column is removed: "%f;" removes the ";", and makes a String empty. */
-#define TakeValue(text, format, value) TakeValueAs(text, format, TAKEN_VALUE(value, TypeOf_##value, NamesOf_##value))
+   and so is the text, except that an empty or blank column is removed: "%f;" removes the ";". For a String, an empty column is a value.
+   At the text's end the String becomes empty, too, but the result is 0. */
+#define TakeValue(text, format, value) TakeValueAs(OWN_TEXT(text), format, TAKEN_VALUE(value, TypeOf_##value, NamesOf_##value))
 static inline int TakeValueAs(struct LStr*** text, const char* format, struct TakenValue value)
 {
     int used = 0;
@@ -531,18 +547,18 @@ static inline int TakeValueAs(struct LStr*** text, const char* format, struct Ta
 /* TakeValueAt(line, &place, "%f;", level) reads a value at a place in the text and moves the place behind it.
    Use it for long texts, because TakeValue moves the whole rest of the text on each call. Declare "keep place
    I32" and start with 0. If the text has become shorter than the place, nothing is read. */
-static inline int PlaceIn(struct LStr** text, int place) { return place >= 0 && place < TextLength(text) ? place : TextLength(text); }
+static inline int PlaceWithin(struct LStr** text, int place) { return place >= 0 && place < TextLength(text) ? place : TextLength(text); }
 #define TakeValueAt(text, place, format, value) TakeValueAtAs(text, place, format, TAKEN_VALUE(value, TypeOf_##value, NamesOf_##value))
 static inline int TakeValueAtAs(struct LStr** text, int* place, const char* format, struct TakenValue value)
 {
-    *place = PlaceIn(text, *place);
+    *place = PlaceWithin(text, *place);
     return TakeValueFrom(text, place, format, &value);
 }
 /* Copies the next count bytes, or all that are left, to another text, and moves the place behind them:
    TakeBytesAt(line, &place, 12, &packet); If both texts are the same, only these bytes remain in it. Returns 4 if none were left. */
 static inline int TakeBytesAt(struct LStr** text, int* place, int count, struct LStr*** to)
 {
-    const int before = PlaceIn(text, *place), left = TextLength(text) - before, taken = count < 0 ? 0 : count < left ? count : left;
+    const int before = PlaceWithin(text, *place), left = TextLength(text) - before, taken = count < 0 ? 0 : count < left ? count : left;
     enum { kEndOfText = 4 };
     int error = 0;
     if (text && *to == text) {

@@ -69,15 +69,15 @@ static inline void LeaveLink(struct NetworkLink* link)
    and Disconnect takes all keys. The engine stores the keys as clean-up procedures for the end of the run;
    the routines used for this do nothing with the number. */
 enum { kLinkKeys = 3 };
-static inline int ChangeKey(int key, unsigned connection, int mode)
+static inline int ChangeLinkKey(int key, unsigned connection, int mode)
 {
     void* const number = (void*)connection;
     return key == 0 ? RTSetCleanupProc(HandlerTimedOut, number, mode) : key == 1 ? RTSetCleanupProc(MilliSecs, number, mode) : RTSetCleanupProc(TimeInSecs, number, mode);
 }
-static inline int TakeKey(unsigned connection)  /* returns a value below 0 if no key is left */
+static inline int TakeLinkKey(unsigned connection)  /* returns a value below 0 if no key is left */
 {
     int key = kLinkKeys - 1;
-    while (key >= 0 && !ChangeKey(key, connection, kTakesBack))
+    while (key >= 0 && !ChangeLinkKey(key, connection, kTakesBack))
         key--;
     return key;
 }
@@ -92,7 +92,7 @@ static inline unsigned KeepLink(struct NetworkLink* link)
     RTSetCleanupProc(DSDisposePtr, link, kWhenRunEnds);
     __atomic_add_fetch(&link->users, kLinkKeys, __ATOMIC_ACQ_REL);
     for (int key = 0; key < kLinkKeys; key++)
-        if (!ChangeKey(key, connection, kWhenRunEnds))
+        if (!ChangeLinkKey(key, connection, kWhenRunEnds))
             LeaveLink(link);
     return connection;
 }
@@ -103,13 +103,13 @@ static inline struct NetworkLink* HoldLink(unsigned connection)
     struct NetworkLink* const link = (struct NetworkLink*)(connection & ~7u);
     enum { kMostTries = 50 };
     int key = -1;
-    for (int tries = 0; link && (key = TakeKey(connection)) < 0 && tries < kMostTries; tries++)
+    for (int tries = 0; link && (key = TakeLinkKey(connection)) < 0 && tries < kMostTries; tries++)
         RealWait(0, MilliSecs() + 1, MilliSecs(), 0);
     if (key < 0)
         return 0;
     __atomic_add_fetch(&link->users, 1, __ATOMIC_ACQ_REL);
-    const int isBack = ChangeKey(key, connection, kWhenRunEnds);
-    if (!isBack || (__atomic_load_n(&link->isEnding, __ATOMIC_SEQ_CST) && ChangeKey(key, connection, kTakesBack)))
+    const int isBack = ChangeLinkKey(key, connection, kWhenRunEnds);
+    if (!isBack || (__atomic_load_n(&link->isEnding, __ATOMIC_SEQ_CST) && ChangeLinkKey(key, connection, kTakesBack)))
         LeaveLink(link);  /* for the key */
     return link;
 }
@@ -262,7 +262,7 @@ static inline void Disconnect(unsigned* connection)
         return;
     if (!__atomic_exchange_n(&link->isEnding, 1, __ATOMIC_SEQ_CST)) {
         TCPCloseConCover(link->number);
-        while (TakeKey(ended) >= 0)
+        while (TakeLinkKey(ended) >= 0)
             LeaveLink(link);
         LeaveLink(link);  /* for the unit */
     }

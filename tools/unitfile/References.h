@@ -273,7 +273,7 @@ static ResumePoint LeaveReference(struct QElement* element)
 
 /* Sets each word separately and through a volatile pointer. Otherwise the compiler would call a routine to
    clear the memory. */
-static inline void BeginTable(volatile struct KQParamTable* table, int count)
+static inline void BeginTerminals(volatile struct KQParamTable* table, int count)
 {
     table->profile = 0;
     table->unit = 0;
@@ -315,7 +315,7 @@ static inline int PrepareCall(struct ReferenceCall* call, int count, unsigned re
         KQRefFinishNativeCall(reference);
         return kHasTooMany;
     }
-    BeginTable(&call->table, all > count ? all : count);
+    BeginTerminals(&call->table, all > count ? all : count);
     call->table.keepsHeldUnits = (unsigned)&call->status;
     call->table.flags = kCallOptionsHold;
     const int isKnown = call->known.reference == reference && call->known.callee == *callee;

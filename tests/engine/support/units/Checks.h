@@ -31,7 +31,7 @@ static inline int AreBytes(const void* a, const void* b, int size)
 }
 static inline int IsText(struct LStr** text, const char* expected)
 {
-    const int length = LengthOf(expected);
+    const int length = GivenChars(expected).length;
     return TextLength(text) == length && AreBytes(TextStart(text), expected, length);
 }
 

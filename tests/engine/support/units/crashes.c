@@ -36,7 +36,7 @@ static void CrashBy(char letter)
 ResumePoint Crash(struct QElement* element)
 {
     SetPath(&file, "/c/crash.txt");
-    ReadText(file, kind);
+    (void)ReadText(file, kind);
     block = (unsigned)DSNewPClr(8);
     CrashBy((*kind)->str[0]);
     return RunIsDone();

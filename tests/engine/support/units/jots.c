@@ -7,11 +7,11 @@ ResumePoint Main(struct QElement* element)
     SetText(&text, "");
     AddBytes(&text, TextStart(Get_line()), TextLength(Get_line()));
     Set_error(Get_appends() ? AppendText(path, text) : WriteText(path, text));
-    ReadBytes(path, text);
+    (void)ReadBytes(path, text);
     Set_size(TextLength(text));
-    ReadBytes(path, data);
+    (void)ReadBytes(path, data);
     Set_bytes(data ? (*data)->size[0] : 0);
-    ReadLines(path, last);
+    (void)ReadLines(path, last);
     Set_lines(last ? (*last)->size[0] : 0);
     return RunIsDone();
 }

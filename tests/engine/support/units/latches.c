@@ -8,13 +8,13 @@ static void GiveKeysBack(void);
 static void GiveKeysBack(void)
 {
     for (int key = 0; key < kLinkKeys; key++)
-        ChangeKey(key, door, kWhenRunEnds);
+        ChangeLinkKey(key, door, kWhenRunEnds);
 }
 
 ResumePoint Main(struct QElement* element)
 {
     ListenAt(0, &door);
-    while (TakeKey(door) >= 0) {
+    while (TakeLinkKey(door) >= 0) {
     }
     Set_port(PortOf(door));
     Disconnect(&door);

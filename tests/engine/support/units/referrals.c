@@ -31,7 +31,7 @@ static ResumePoint CallAsNodesDo(struct QElement* element)
     struct DSHeader* const callee = *dataSpace;
     struct Calls* const its = DSNewPClr(sizeof *its);
     calls = (unsigned)its;
-    BeginTable(&its->pristine.table, 1);
+    BeginTerminals(&its->pristine.table, 1);
     its->pristine.table.keepsHeldUnits = (unsigned)&its->status;
     its->pristine.terminals[0] = (struct KQParam){&count, kOutput | sizeof count};
     CHECK(!IsAdaptiveInplaceness(callee->owner, 0, 0, 0) && IsAdaptiveInplaceness(callee->owner, 0, 0, 1));

@@ -109,7 +109,7 @@ ResumePoint Main(struct QElement* element)
 {
     KeepFile();
     SetPath(&file, "/c/way.txt");
-    ReadText(file, way);
+    (void)ReadText(file, way);
     Print("goes by %H", way);
     switch ((*way)->str[0]) {
     case 'r': OpenSilentInstrument(), ReadInstrument(); break;

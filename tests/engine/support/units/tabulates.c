@@ -126,9 +126,11 @@ static void TakeByEachPart(void)
     const struct { const char *text, *format, *rest; double value; } cases[] = {  /* the value is 0 if there is none */
         {"1234567.89\t12", "%8.2f\t", "12", 1234567.89}, {"1234.567", "%5.2f", "567", 1234}, {"3000000000;", "%d;", "", 3e9}, {"5000000000", "%lld", "", 5e9},
         {"0x1F;", "%x;", "", 31}, {"0x1F", "0x%x", "", 31}, {"101", "%b", "", 5}, {"12.75", "%i.", "75", 12}, {"+   12.5 kg", "%f kg", "", 12.5}, {"1e400", "%f", "1e400", 0},
-        {"info", "%f", "info", 0}, {"1.234,5", "%,;%f", ".234,5", 1}, {"T=21,5;", "%,;T=%f;", "", 21.5}, {"T=;5", "%,;T=%f;", "5", 0}, {"T=21,5", "T=%,;%f;", "", 21.5},
+        {"info", "%f", "info", 0}, {"1.234,5", "%,;%f", "1.234,5", 0}, {"T=21,5;", "%,;T=%f;", "", 21.5}, {"T=;5", "%,;T=%f;", "5", 0}, {"T=21,5", "T=%,;%f;", "", 21.5},
         {"T=n/a;5", "T=%f;", "T=n/a;5", 0}, {"T=\n5", "T=%f", "\n5", 0}, {"3]", "%f,", "]", 3}, {"3\n ]}", "%f,", "]}", 3}, {"3]", "%f;", "3]", 0}, {"5\n6", "%f;\n", "6", 5},
-        {"\n\n5", "\n%f", "", 5}, {"5%", "%f%", "", 5}, {"5;6", "%f;%d", "5;6", 0}, {"\r\n5\r\n6", "%f\r\n", "6", 5}};
+        {"\n\n5", "\n%f", "", 5}, {"5%", "%f%", "", 5}, {"5;6", "%f;%d", "5;6", 0}, {"\r\n5\r\n6", "%f\r\n", "6", 5},
+        {"5,5.", "%,;%f", ".", 5.5}, {"5\t\t6", "%f\t", "\t6", 5}, {"\t5", " %f \t", "5", 0}, {"-\t5", "%f\t", "-\t5", 0}, {"T=\t5 \t 6", "T=%f\t", "6", 5},
+        {"[\n5\n]", "[%f]", "", 5}, {"{\n \"t\": 5\n},", "{\"t\": %f},", "", 5}};
     for (int i = 0; i < COUNT_OF(cases); i++) {
         SetText(&line, cases[i].text);
         level = 0;
@@ -181,8 +183,8 @@ static void TakeWords(void)
 {
     const struct { const char *text, *format, *expected, *rest; } cases[] = {  /* "former" if the word stays */
         {"[E] pump", "[%s]", "E", " pump"}, {"[7]", "[%[^]]]", "7", ""}, {"rate=2", "%s =", "rate", "2"}, {"2026-03-14 - on", "%s -", "2026-03-14", " on"}, {"abcdef", "%3s", "abc", "def"},
-        {"abcdef;", "%3s;", "abcdef", ""}, {"a b;c", "%[^;];", "a b", "c"}, {";c", "%[^;];", "", "c"}, {" ;c", "%[^;];", "", "c"}, {"\nc", "%[^\n]\n", "", "c"}, {"n= \nc", "n=%s", "", "\nc"},
-        {"", "%[^;];", "former", ""}, {" \n", "%s", "former", ""}, {"5;", "%[a-z];", "former", "5;"}, {"\"\",5", "\"%[^\"]\",", "", "5"}, {"100%;", "%s%%;", "100", ""}, {"a\tb", "%s\t", "a", "b"}};
+        {"abcdef;", "%3s;", "abcdef", ""}, {"a b;c", "%[^;];", "a b", "c"},
+        {"5;", "%[a-z];", "former", "5;"}, {"", "T=%s", "former", ""}, {"100%;", "%s%%;", "100", ""}, {"a\tb", "%s\t", "a", "b"}};
     for (int i = 0; i < COUNT_OF(cases); i++) {
         SetText(&line, cases[i].text);
         SetText(&word, "former");
@@ -198,9 +200,23 @@ static void TakeWords(void)
     CHECK(!TakeValue(&line, "%s;", word) && IsText(word, "40") && IsText(line, "big room;12"));
     CHECK(TakeValue(&line, "%[^;];", word) && IsText(word, "big room"));
     CHECK(TakeValue(&line, "%[^;];", word) && IsText(word, "12") && !TextLength(line));
-    CHECK(!TakeValue(&line, "%s", word) && IsText(word, "12"));
+    CHECK(!TakeValue(&line, "%s", word) && !TextLength(word));
     SetText(&line, "mode: Very fast; Off; Slow");
     CHECK(TakeValue(&line, "mode:%s;", mode) && mode == Mode_Very_fast && TakeValue(&line, "%s;", mode) && mode == Mode_Off && !TakeValue(&line, "%s", mode));
+}
+
+/* The word never keeps the text of the row before, and loops over columns only end behind the last one. */
+static void TakeEmptyWords(void)
+{
+    const struct { const char *text, *format; int isThere; const char* rest; } cases[] = {
+        {";c", "%[^;];", 1, "c"}, {" ;c", "%[^;];", 1, "c"}, {"\nc", "%[^\n]\n", 1, "c"}, {"\t\tc", " %[^\t]\t", 1, "\tc"}, {"", "%[^;];", 0, ""}, {" \n", "%s", 0, ""},
+        {"n= \nc", "n=%s", 0, "\nc"}, {"\"\",5", "\"%[^\"]\",", 0, "5"}};
+    for (int i = 0; i < COUNT_OF(cases); i++) {
+        SetText(&line, cases[i].text);
+        SetText(&word, "former");
+        if (!CHECK(TakeValue(&line, cases[i].format, word) == cases[i].isThere && !TextLength(word) && IsText(line, cases[i].rest)))
+            AddText(&found, cases[i].text);
+    }
 }
 
 static void TakeOnlyWhatFits(void)
@@ -282,7 +298,10 @@ static void ReadBehindAByteOrderMark(void)
     CHECK(!ReadText(file, bytes) && (*bytes)->size[0] == 10 && (*bytes)->items[0] == '2');
     CHECK(!ReadBytes(file, line) && !LHStrCmp(line, word));
     SetText(&word, "");
-    CHECK(!WriteText(file, word) && !ReadText(file, line) && !TextLength(line) && !ReadLines(file, lines) && !(lines && (*lines)->size[0]));
+    CHECK(!WriteText(file, word) && !ReadText(file, line) && !TextLength(line));
+    CHECK(!ReadLines(file, lines) && !(*lines)->size[0] && !(*lines)->items[0]);
+    SetPath(&file, "/c/none.txt");
+    CHECK(ReadLines(file, lines) && !(*lines)->size[0]);
 }
 
 /* Uses the formats that Print has, and flags of the engine's. */
@@ -350,6 +369,7 @@ static ResumePoint End(struct QElement* element)
     TakeColumnsThatMayBeEmpty();
     RemoveQuotes();
     TakeWords();
+    TakeEmptyWords();
     TakeByEachPart();
     TakeWholeTexts();
     TakeByNames();

@@ -6,7 +6,7 @@ enum { kBadArgument = 1 };
 #define BYTES(text) sizeof(text) - 1, text
 struct View { const char* start; int length, step; };
 
-static int IsView(const struct View* view, const char* expected) { return view->length == LengthOf(expected) && AreBytes(view->start, expected, view->length); }
+static int IsView(const struct View* view, const char* expected) { return view->length == GivenChars(expected).length && AreBytes(view->start, expected, view->length); }
 
 static void Compare(void)
 {
@@ -79,7 +79,7 @@ static void ReadNumbers(void)
         {"  -42x", kI32, 0, -42, 5}, {"x", kI32, 0, 0, 0}, {"300", kI8, 0, 127, 3}, {"-300", kI8, 0, -128, 4}, {"FFFFFFFF", kI32, 1, -1, 8}, {"12G", kI32, 1, 18, 2}};
     for (int i = 0; i < COUNT_OF(integers); i++) {
         const char* at = integers[i].digits;
-        const int length = LengthOf(at);
+        const int length = GivenChars(at).length;
         CHECK((integers[i].isHex ? HexStrToNum(&at, length, integers[i].type) : DecStrToNum(&at, length, integers[i].type)) == integers[i].value);
         CHECK(at == integers[i].digits + integers[i].length);
     }
