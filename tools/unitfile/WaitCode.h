@@ -360,7 +360,9 @@ static __attribute__((noinline, unused)) void StartClump(int number, const char*
         CondSchedClmp(clump, -1, 1, 0, gElement);
     }
     __atomic_store_n(&signals->isStarting, 0, __ATOMIC_RELEASE);
-    if (isBusy)
+    if (clump == gElement)
+        Print("Start_%s() did nothing: %s can't start itself. Let the same clump begin each round", name, name);
+    else if (isBusy)
         Print("Start_%s() did nothing: %s still runs", name, name);
 }
 

@@ -39,6 +39,7 @@ static ResumePoint PourNext(struct QElement* element) { return Enqueue(stream, &
 static ResumePoint Poured(struct QElement* element) { return WaitFor(0, 50, PourNext); }
 ResumePoint Pour(struct QElement* element)
 {
+    Start_Pour();
     stream = NewQueue(TypeOf_poured, -1);
     return PourNext(element);
 }
