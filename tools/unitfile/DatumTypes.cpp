@@ -237,7 +237,7 @@ DatumType FindDatumType(const std::string& name)
                     .copyRoutine = row.copyRoutine, .flat = row.holds != kHandle};
     if (name.ends_with(".jqclass"))
         return ClassType(name);
-    throw std::runtime_error("there is no type \"" + name + "\", but I32, DBL, Boolean, String and others (see docs/units.md)");
+    throw std::runtime_error("there is no type \"" + name + "\": no line above declares it. All units have I32, DBL, Boolean, String and others (see docs/units.md)");
 }
 
 // Reads the size of a dimension or the length of a text.

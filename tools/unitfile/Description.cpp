@@ -812,9 +812,12 @@ void Reader::ReadLine(std::istringstream& words)
 // Kept values are macros in the unit's code, so no field of a cluster may have the name of one.
 void Reader::CheckFields() const
 {
+    std::string names;
     for (const UnitDatum& kept : m_unit.Kept())
         if (m_fields.contains(kept.name))
-            throw std::runtime_error("a field of a cluster and a kept value are both called \"" + kept.name + "\". Rename one");
+            names += (names.empty() ? "\"" : ", \"") + kept.name + "\"";
+    if (!names.empty())
+        throw std::runtime_error("a field of a cluster and a kept value have the same name: " + names + ". Rename one of both");
 }
 
 void Reader::CheckSubroutine() const

@@ -5,6 +5,7 @@
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include <algorithm>
+#include <map>
 
 // -- Records that the code doesn't use
 
@@ -160,17 +161,19 @@ void WriteLinksOfUnit(LinkBlock& block, const UnitDescription& unit)
         block.BeginUnit(MakeQuadChar("BSVR"), reference.library, reference.unit + ".kq", reference.TypeOfUnit()).WriteU32(reference.calls ? kCalls : 0);
 }
 
-static void WritePlace(JQDataWriter& writer, int32_t place)
+static void WritePlaces(JQDataWriter& writer, const std::vector<int32_t>& places)
 {
-    writer.WriteU32(1);
-    writer.WriteI32(place);
+    writer.WriteU32(uint32_t(places.size()));
+    for (const int32_t place : places)
+        writer.WriteI32(place);
 }
+static void WritePlace(JQDataWriter& writer, int32_t place) { WritePlaces(writer, {place}); }
 
-static void WriteFunction(LinkBlock& block, const OutsideFunction& function, int32_t place)
+static void WriteFunction(LinkBlock& block, const std::string& library, const std::string& function, const std::vector<int32_t>& places)
 {
-    JQDataWriter& writer = block.Begin(MakeQuadChar("DSEF"), QualifiedName(function.library), FileBeside(function.library));
-    WritePlace(writer, place);
-    writer.WritePStrFromNarrow(function.function, 2);
+    JQDataWriter& writer = block.Begin(MakeQuadChar("DSEF"), QualifiedName(library), FileBeside(library));
+    WritePlaces(writer, places);
+    writer.WritePStrFromNarrow(function, 2);
     writer.WriteU8(0);  // the library's name is whole
     writer.WriteU8(0);  // C calling convention
 }
@@ -188,8 +191,11 @@ void WriteLinksOfDataSpace(LinkBlock& block, const UnitDescription& unit, const 
     for (const OtherLink& link : unit.otherLinks)
         if (link.kept >= 0)
             WriteNode(block, link, layout.Kept(uint32_t(link.kept)));
+    std::map<std::pair<std::string, std::string>, std::vector<int32_t>> functions;  // the engine would report a second record for one as redundant
     for (uint32_t i = 0; i < unit.functions.size(); i++)
-        WriteFunction(block, unit.functions[i], layout.Function(i).place);
+        functions[{unit.functions[i].library, unit.functions[i].function}].push_back(layout.Function(i).place);
+    for (const auto& [names, places] : functions)
+        WriteFunction(block, names.first, names.second, places);
     for (uint32_t i = 0; i < unit.references.size(); i++) {
         const StaticReference& reference = unit.references[i];
         const ReferencePlace place = layout.Reference(i);

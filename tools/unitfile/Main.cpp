@@ -39,6 +39,8 @@ static std::string ReadText(const char* file)
 static UnitDescription ReadUnit(const fs::path& unit)
 {
     return ReadDescription(ReadText(unit.c_str()), [&](const std::string& other) {
+        if (other.find('/') != other.npos)
+            throw std::runtime_error("\"" + other + "\" is in another folder. Give the name alone, and put the unit's two files, or links to them, beside this one");
         const fs::path beside = unit.parent_path() / (other + ".unit");
         if (!fs::exists(beside))
             throw std::runtime_error("there is no " + other + ".unit in the same folder");

@@ -37,6 +37,7 @@ struct UnitSignals {
         unsigned knowsOfStop : 1;  /* whether IsStopped has returned 1 in this run */
         unsigned hasTold : 1;      /* whether the console says that the clump's calls do nothing */
         int networkError : 30, referenceError;  /* results of the last calls; see NetworkError and ReferenceError */
+        unsigned pausesUntil;                   /* see GoOnBehindPause */
     } clumps[];  /* the last one is for code that doesn't run in a clump */
 };
 _Static_assert(sizeof(struct UnitSignals) == kSignalsSize && sizeof(struct ClumpState) == kClumpStateSize, "see Sizes.h");
@@ -199,6 +200,29 @@ static inline int LimitForEngine(int milliseconds) { return milliseconds == kFor
 /* A stopped clump no longer waits, but still gets what is there. */
 static inline int LimitWhileRunning(int milliseconds) { return IsBeingStopped() ? 0 : LimitForEngine(milliseconds); }
 
+/* A stopped clump doesn't wait. But loops that never ask IsStopped would fill a disk with their rows, so these still pause for a moment. A clump that
+   waits for the same thread goes on at once: it may have its last steps to do, and on the main thread no other thread runs it. */
+static ResumePoint GoOnBehindPause(struct QElement* element)
+{
+    const unsigned now = MilliSecs();
+    if ((int)(OwnClumpState()->pausesUntil - now) <= 0)
+        return GoOnBehindWait(gElement);
+    if (!gWaiting)
+        RealWait(0, now + 1, now, 0);
+    return GoOnBehindPause;
+}
+static __attribute__((noinline)) ResumePoint GoOnThoughStopped(int milliseconds, ResumePoint (*next)(struct QElement*))
+{
+    enum { kLongestPause = 10 };
+    const unsigned limit = LimitForEngine(milliseconds);  /* kForEver is the longest */
+    struct ClumpState* state = OwnClumpState();
+    if (!limit || state->knowsOfStop || IsSubroutine())
+        return next;
+    state->pausesUntil = MilliSecs() + (limit < kLongestPause ? limit : kLongestPause);
+    state->next = next;
+    return GoOnBehindPause;
+}
+
 /* "return WaitFor(waiter, 500, Next);" continues with Next after 500 milliseconds, or earlier if the
    occurrence is set or the unit is stopped. Next must check IsStopped. TimeIsUp(waiter) tells whether the
    time limit passed. */
@@ -207,7 +231,7 @@ static inline MUST_BE_RETURNED ResumePoint WaitFor(unsigned waiter, int millisec
     enum { kNoWaiter = 1 };
     for (unsigned own = OwnWaiter(waiter), tried = 0; own && own != tried; tried = own, own = OwnTimer()) {
         if (RTSetCleanupProc(FireOccurHdlr, (void*)own, kWhenClumpIsStopped))
-            return next;  /* the clump has already been stopped */
+            return GoOnThoughStopped(milliseconds, next);
         LetClumpWait(next);
         if (OnOccurrenceWithTimeoutForExec(own, 0, LimitForEngine(milliseconds), gElement) != kNoWaiter)
             return 0;  /* the clump may already run on another thread */
@@ -336,7 +360,9 @@ static __attribute__((noinline, unused)) void StartClump(int number, const char*
         CondSchedClmp(clump, -1, 1, 0, gElement);
     }
     __atomic_store_n(&signals->isStarting, 0, __ATOMIC_RELEASE);
-    if (isBusy)
+    if (clump == gElement)
+        Print("Start_%s() did nothing: %s can't start itself. Let the same clump begin each round", name, name);
+    else if (isBusy)
         Print("Start_%s() did nothing: %s still runs", name, name);
 }
 

@@ -56,7 +56,9 @@ static void TellOf(const Gexon& unit)
     if (!header || (isCalled && !header->running))
         return;
     const std::string computing = ClumpsThat(isCalled ? ComputesItself : Computes, "compute", *header);  // only these can keep the engine from ending
-    const std::string busy = computing.empty() ? ClumpsThat(Waits, "wait", *header) : computing;
+    std::string busy = computing.empty() ? ClumpsThat(Waits, "wait", *header) : computing;
+    if (computing.empty() && !busy.empty())
+        busy += ", or ended by 0 in place of RunIsDone()";  // after a wait that looks the same
     if (!isCalled || !busy.empty())  // of called units, only those that don't just wait for others
         TellUser(unit.FileName() + " still runs" + busy, kDPrintf);
 }

@@ -393,7 +393,7 @@ void Formatter::PrintCharacters(const Directive& d, int32_t characters)
 void Formatter::PrintPointer(const Directive& d, OrNull<const void*> pointer)
 {
     if (!pointer)
-        return;
+        return d.conversion == 'H' ? PrintText(d, "", 0) : void();  // an empty text may be null, and keeps its width
     const uint8_t* bytes = static_cast<const uint8_t*>(pointer);
     const int16_t* fields = static_cast<const int16_t*>(pointer);
     bool counted = d.conversion == 'P' || (d.size != kNoSize && d.size != kLong);

@@ -15,7 +15,7 @@ TEST_F(RunningUnitsTest, AreNamedWithTheClumpsThatWait)
         lines = Lines();
         return lines.find("naps.kq still runs: its clump 1 waits") != lines.npos;
     });
-    EXPECT_NE(lines.find("naps.kq still runs: its clump 1 waits"), lines.npos) << lines;
+    EXPECT_NE(lines.find("naps.kq still runs: its clump 1 waits, or ended by 0 in place of RunIsDone()"), lines.npos) << lines;
     EXPECT_EQ(lines.find("sum.kq"), lines.npos) << lines;
     EXPECT_EQ(ContextDoResetKQ(naps), kNoErr);
     RunForAWhileUntil([=] { return !IsActive(naps); });

@@ -134,6 +134,7 @@ TEST_F(CarelessPrograms, SaveTheirWorkWhenTheyAreStopped)
         for (size_t place = 0; (place = shown.find(said, place)) != shown.npos; place++)
             times++;
         EXPECT_EQ(times, run + 1) << shown;
+        EXPECT_NE(shown.find("Start_Pour() did nothing: Pour can't start itself"), shown.npos) << shown;
         RemoveUnit(unit);
     }
 }

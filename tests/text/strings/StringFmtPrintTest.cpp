@@ -64,6 +64,7 @@ TEST(StringFmtPrint, PrintsTexts)
     const int32_t negative = -5;
     EXPECT_EQ(Print("<%3P>", &negative), "<   >");
     EXPECT_EQ(Print("<%s%H%p%q>", nullptr, nullptr, nullptr, nullptr), "<>");
+    EXPECT_EQ(Print("<%-3H|%2H>", nullptr, nullptr), "<   |  >");
     EXPECT_EQ(Print("%5s|%-5s|%05s", "ab", "ab", "ab"), "   ab|ab   |000ab");
     EXPECT_EQ(Print("%.2s|%.0s|%5.3s|%-6.3s|", "abcdef", "abc", "abcdef", "a"), "ab||  a|a  |");
     EXPECT_EQ(Print("%c%2c%4c", 0x141, 0x4142, 0x54455854), "AABTEXT");

@@ -22,16 +22,24 @@ static ResumePoint FarEnded(struct QElement* element)
 ResumePoint Away(struct QElement* element) { return Call_Far(FarEnded); }
 ResumePoint Farther(struct QElement* element) { return Call_Far(FarEnded); }
 
-/* Asks whether it has been stopped only where it would wait for room, and there is always room. */
+/* Asks whether it has been stopped only behind a wait for room, and there is always room. Until it asks, its waits still take a moment. */
 static ResumePoint Poured(struct QElement* element);
+static ResumePoint PourAgain(struct QElement* element);
+static ResumePoint Paused(struct QElement* element)
+{
+    CHECK(MilliSecs() - since > 5);
+    return IsStopped() ? ClumpIsDone(&running) : Enqueue(stream, &poured, kForEver, 0, PourAgain, Poured);
+}
 static ResumePoint PourAgain(struct QElement* element)
 {
-    return IsStopped() ? ClumpIsDone(&running) : Enqueue(stream, &poured, kForEver, 0, PourAgain, Poured);
+    since = MilliSecs();
+    return WaitFor(0, kForEver, Paused);
 }
 static ResumePoint PourNext(struct QElement* element) { return Enqueue(stream, &poured, kForEver, 0, PourAgain, Poured); }
 static ResumePoint Poured(struct QElement* element) { return WaitFor(0, 50, PourNext); }
 ResumePoint Pour(struct QElement* element)
 {
+    Start_Pour();
     stream = NewQueue(TypeOf_poured, -1);
     return PourNext(element);
 }
