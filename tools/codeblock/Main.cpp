@@ -1,12 +1,11 @@
 // codeblock OBJECT BLOCK [SOURCE]: turns the relocatable object of a C source into a code block. Calls and
 // addresses of the engine's routines (RT_ROUTINE in exec/CompiledCode.h) become references to routines.
 // Addresses inside the block are listed, so that the engine can adjust them. The tool itself resolves all
-// other references. With SOURCE, it names the line of a function that doesn't exist.
+// other references. With SOURCE, it names that file if a function doesn't exist.
 #include "codeblock/CodeBlock.h"
 #include "gencode/PatchJQRTRefs.h"
 #include <elf.h>
 #include <algorithm>
-#include <cctype>
 #include <cstdio>
 
 namespace {
@@ -175,29 +174,6 @@ void Converter::AddItem(CodeRelocation type, uint32_t offset, uint32_t target)
     m_items.push_back(int32_t(target));
 }
 
-// Returns the number of the first line that calls the function, or 0 if there is none.
-int LineWithCall(const char* source, const std::string& function)
-{
-    const auto isInName = [](char letter) { return std::isalnum(uint8_t(letter)) || letter == '_'; };
-    std::ifstream in(source);
-    std::string line;
-    for (int number = 1; std::getline(in, line); number++)
-        for (size_t at = 0; (at = line.find(function, at)) != line.npos; at += function.size()) {
-            const size_t behind = line.find_first_not_of(' ', at + function.size());
-            if ((at == 0 || !isInName(line[at - 1])) && behind != line.npos && line[behind] == '(')
-                return number;
-        }
-    return 0;
-}
-
-std::string Explain(const MissingFunction& missing, const char* source)
-{
-    const int line = LineWithCall(source, missing.name);
-    return line ? std::string(source) + ":" + std::to_string(line) + ": there is no function " + missing.name + ". docs/units.md lists what there is instead of the C library. "
-                  "Functions in another file need its #include, such as #include \"pid.c\"" :
-                  std::string(source) + ": there is no function " + missing.name + ", which this code or the unit's description needs";
-}
-
 }  // namespace
 
 int main(int argc, char** argv)
@@ -210,7 +186,7 @@ try {
     } catch (const MissingFunction& missing) {
         if (argc < 4)
             Fail("neither the code nor the engine has a function " + missing.name);
-        std::fprintf(stderr, "%s\n", Explain(missing, argv[3]).c_str());
+        std::fprintf(stderr, "%s: there is no function %s, which this code or the unit's description needs\n", argv[3], missing.name.c_str());
         return 1;
     }
 } catch (const std::exception& error) {

@@ -52,7 +52,7 @@ static inline int ReadFileAs(struct PathRef* path, int byLines, int isText, void
 #define AppendText(path, text) WriteInTurn(path, kOpenOrCreateFile, PLACE_OF_WRITTEN(text), TypeOf_##text, kTypeOfPath)
 #define PLACE_OF_WRITTEN(text)                                                                       \
     PLACE_IF(HAS_TYPE(text, struct LStr**) || HAS_TYPE(text, struct StringArray**), text,            \
-             "this needs a kept String or String[]. AddBytes(&line, (char*)(*data)->items, (*data)->size[0]) copies a U8[] to a String")
+             "this needs a kept String or String[]. SetText(&line, ...) gives one a text, and AddBytes(&line, (char*)(*data)->items, (*data)->size[0]) a U8[]")
 static inline int WriteTextAs(struct PathRef* path, int operation, const void* text, int type)
 {
     DSTM* types = gDataSpace->typeMap;

@@ -237,7 +237,8 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { CopyValue(text, other); point = 5; }\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(void) { name = 0; }\n", ":2: name is an input. Get_name() returns its value"},
         {"#include \"mine.h\"\nvoid f(void) { answer = text; }\n", ":2: answer is an output. Set_answer(...) gives it a value"},
-        {"#include \"mine.h\"\nint f(void) { return strlen(\"a\"); }\n", ":2: no earlier line declares a function strlen"},
+        {"#include \"mine.h\"\nint f(void) { return strlen(\"a\"); }\n", ":2: here, strlen is written as \"TextLength\""},
+        {"#include \"mine.h\"\nint f(void) { return atoi(\"5\"); }\n", ":2: here, atoi is written as \"TakeValue(&word, \"%d;\", number)\""},
         {"#include \"mine.h\"\nvoid f(void) { FILE* log = fopen(\"a\", \"w\"); }\n", ":2: no earlier line declares a function fopen"},
         {"#include \"mine.h\"\nstatic int Half(strng a) { return a / 2; }\nint f(void) { return Half(5); }\n", ":2:17: error: unknown type name 'strng'"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nint f(void) { return WriteText(\"/c/x.txt\", text); }\n", ":3: argument 1 of WriteText must be a kept Path. Declare it by \"keep log Path\""},
@@ -304,7 +305,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"%.1{km/h}f\", height); TakeValue(&text, \"%{km/h}f\", height); }\n", ":3: TakeValue doesn't know %{k"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { TakeValueAt(text, &number, i ? \"%d;\" : \"%d;%d\", number); }\n", ":3: TakeValueAt takes one value"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"100%% \" \"%^<%Y-%j>T\" \"%\", number); TakeValue(&text, \"\\\"%[^\\\"]\\\",\", text); }\n", nullptr, true},
-        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nint f(int i) { return WriteText(file, levels); }\n", ":3: this needs a kept String or String[]. AddBytes("},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nint f(int i) { return WriteText(file, levels); }\n", ":3: this needs a kept String or String[]. SetText(&line, ...) gives one a text, and AddBytes("},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { ReadLines(file, text); }\n", ":3: ReadLines needs a kept String[]"},
         {"#include \"mine.h\"\nvoid f(void) { Set_name(text); }\n", ":2: name is an input, which callers and panels set\n"},
         {"#include \"mine.h\"\nvoid f(void) { Set_step(5); }\n", ":2: step is an input, which callers and panels set. Reset_step(...) sets it on the panel"},
@@ -519,7 +520,11 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { number = Pressure(); }\n", ":2: Pressure is shared. Read_Pressure() returns its value, and Write_Pressure(...) sets it"},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%H\", Read_Limits_word()); }\n", ":2: Read_Limits_word copies the value to a kept one, as in Read_Limits_word(&word)"},
         {"#include \"mine.h\"\nvoid f(void) { Sum(levels); }\n", ":2: Sum is called by \"return Call_Sum(..., Next);\""},
-        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Half(5); }\n", ":2: Call_Half takes all values first, and then the function that continues"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Half(5); }\n", ":2: the whole call is Call_Half(value0, Next)\n"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Mix(height, EndRun); }\n",
+         ":2: the whole call is Call_Mix(hot, cold, Next). To leave out the rest, write \"call Mix mixer without cold\" in mine.unit\n"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    Call_Tell(&text, EndRun);\n    return RunIsDone();\n}\n",
+         ":4: \"return\" is missing before Call_Tell(...): its result says how the clump continues. What comes after it belongs in the function that it names\n"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Half(&height, EndRun); }\n", ":2: Call_Half passes an address as a number, as in (unsigned)&level"},
         {"#include \"unitfile/References.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return CallUnit(tool, TERMINALS(number), EndRun); }\n", ":3: TERMINALS takes the addresses of kept values"},
         {"#include \"mine.h\"\nvoid f(void) { if (levels[0]) number = 1; }\n", ":2: levels isn't an array of C. Its elements are (*levels)->items[i]\n"},
@@ -538,6 +543,10 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nstatic int Length(const char* own) { return own[0]; }\nvoid f(void) { number = Length(text); }\n", ":3: text isn't a text of C"},
         {"#include \"mine.h\"\nvoid f(void) { double own[3] = {0}; levels = own; }\n", ":2: this is an array of C. Copy its elements to a kept array"},
         {"#include \"mine.h\"\nvoid f(void) { number = levels; }\n", ":2: levels isn't an array of C"},
+        {"#include \"mine.h\"\nstatic double First(struct DBLArray2** own) { return (*own)->items[0]; }\nvoid f(void) { height = First(levels); }\n", ":3: struct DBLArray** is for one dimension, and struct DBLArray2** for two\n"},
+        {"#include \"mine.h\"\nint f(const char* own) { return text == own; }\n", ":2:38: warning: this compares addresses. For Strings, LHStrCmp(word, other) is 0 if they are equal\n", true},
+        {"#include \"mine.h\"\nint f(struct TimeStamp* own) { return own[0] > own[1]; }\n", ":2: times are compared and counted by their seconds, as in now.seconds - last.seconds\n"},
+        {"#include \"mine.h\"\nvoid f(void) { height = height ^ 2; }\n", ":2: powers are written as pow(x, 2)\n"},
         {"#include \"mine.h\"\nstatic void Show(struct LStr** name, double* own) { Print(\"%H %f\", name, own[0]); }\nvoid f(void) { Show(text, levels); }\n", ":3: levels isn't an array of C"},
         {"\xEF\xBB\xBF#include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
         {"/* steps */ #include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
@@ -556,9 +565,10 @@ TEST(UnitCode, IsExplained)
     std::ofstream(folder + "/steps/steps.h") << "#pragma once\n#include \"../ends.h\"\n";
     std::ofstream(unit) << "input name String\ninput names String[]\noutput answer String\nkeep number I32\nenum Mode U16 Off On\nkeep text String\nkeep other String\ncluster Reading name String level DBL\nkeep best Reading\n"
                            "keep lines String[]\nkeep height DBL\nkeep queue U32\ninput step I32\nkeep fault Error\nkeep levels DBL[]\nkeep result I32\nkeep error I32\nkeep cnt I32\nkeep switch I32\n"
-                           "keep file Path\nkeep point I32\nfunction Sum rig.out rig_sum DBL[]\nfunction Half rig.out rig_half U32\nvariable Pressure DBL Plant.jqlib\nglobal Limits limits\nkeep tool teller.unit\ncall Tell teller\ncall Warn warner\nclump Main\n";
+                           "keep file Path\nkeep point I32\nfunction Sum rig.out rig_sum DBL[]\nfunction Half rig.out rig_half U32\nvariable Pressure DBL Plant.jqlib\nglobal Limits limits\nkeep tool teller.unit\ncall Tell teller\ncall Mix mixer\ncall Warn warner\nclump Main\n";
     std::ofstream(folder + "/limits.unit") << "kind global\ninput word String\n";
     std::ofstream(folder + "/teller.unit") << "input word String\nclump Main\n";
+    std::ofstream(folder + "/mixer.unit") << "input hot DBL\ninput cold DBL 0.5\nclump Main\n";
     std::ofstream(folder + "/warner.unit") << "cluster point level DBL name String\ninput fault Error\noutput place point\nclump Main\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
     const auto compileAs = [&](const std::string& from) {
@@ -619,13 +629,12 @@ TEST(UnitCode, IsExplained)
     EXPECT_EQ(recast.Seen(), "");
 
     // Headers of the C library declare functions that the engine lacks.
-    std::ofstream(source) << "#include <string.h>\n#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    number = strlen(\"a\");\n"
-                             "    return RunIsDone();\n}\n";
-    ASSERT_EQ(HostCommand(compile).EndByItself(), 0);
-    Program codeblock((std::string(gBuildFolder) + "/codeblock").c_str(), (source + ".o").c_str(), (made + "/mine.code").c_str(), source.c_str());
-    EXPECT_TRUE(codeblock.WaitFor(source + ":5: there is no function strlen")) << codeblock.Seen();
-    EXPECT_EQ(codeblock.End(), 1);
-    // So do some of the compiler's own, under another name.
+    std::ofstream(source) << "#include <ctype.h>\n#include <string.h>\n#include \"mine.h\"\nint f(char* a)\n{\n    return isalpha(*a) ? 1 :\n        strlen(a);\n}\n";
+    HostCommand declared(compile + " -g");
+    EXPECT_NE(declared.EndByItself(), 0);
+    EXPECT_EQ(declared.Seen(), source + ":6: here, letters are compared, as in letter >= 'a' && letter <= 'z'. LStrToUpper(word) makes capitals\n" +
+                               source + ":7: here, strlen is written as \"TextLength\"\n");
+    // So does the compiler, under another name.
     std::ofstream(source) << "#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    number = __builtin_popcount(number);\n    return RunIsDone();\n}\n";
     ASSERT_EQ(HostCommand(compile).EndByItself(), 0);
     Program other((std::string(gBuildFolder) + "/codeblock").c_str(), (source + ".o").c_str(), (made + "/mine.code").c_str(), source.c_str());
