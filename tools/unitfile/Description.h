@@ -138,8 +138,8 @@
 //          entering          calls pass through the called unit's entry record
 //
 // To call a unit, a clump returns "Call_Add(1, 2, Next)". Next runs when the called unit has ended, and reads its outputs, such as
-// Add_total. Pass texts and arrays by address, as in "Call_Tell(&word, Next)". They are read until Next runs, so they must be kept values
-// and not variables of the function.
+// Add_total. Pass texts, arrays, and clusters that the unit changes by address, as in "Call_Tell(&word, Next)". They are read until Next
+// runs, so they must be kept values and not variables of the function.
 //
 // Read a value of a global unit with Read_Limits_top(), and write it with Write_Limits_top(5). For texts and arrays, pass the address of a
 // kept value to both functions; they copy the value.
@@ -221,6 +221,8 @@ struct UnitDatum {
     bool isSynchronous = false;  // the next call waits until the panel has shown the value
     PanelWays panel = {};
 
+    // Whether callers give the input by the address of their own value.
+    bool IsGivenByAddress() const { return !type.flat || (isChanged && !type.fields.empty()); }
     bool IsTerminal() const { return use == DatumUse::kInput || use == DatumUse::kOutput; }
     // Only the engine can make the reference to a session from its name, so the unit's data also contain the default of such an output.
     bool HasSessionAsDefault() const { return use == DatumUse::kOutput && type.td.IsRefnumTag() && !value.empty(); }

@@ -75,7 +75,7 @@ static bool HasPlaceInCaller(const UnitCall& call, uint32_t i)
     const UnitDatum& terminal = call.terminals[i];
     if (!call.IsWired(i))
         return call.LosesBuffer(i);
-    return terminal.use == DatumUse::kOutput ? terminal.sharedInput < 0 : terminal.type.flat;
+    return terminal.use == DatumUse::kOutput ? terminal.sharedInput < 0 : !terminal.IsGivenByAddress();
 }
 
 void UnitLayout::AddCall(const UnitCall& call)

@@ -3,7 +3,7 @@
 #pragma once
 #include "unitfile/UnitCode.h"
 
-/* A clump's wait for a queue, and how it ended. The engine uses all members except the last four. */
+/* A clump's wait for a queue, and how it ended. The engine uses all members except the last five. */
 struct QueueWait {
     int state;
     unsigned occurrence, waiter;
@@ -19,6 +19,7 @@ struct QueueWait {
     unsigned missed;  /* the queue that was missing last, with all bits inverted */
     int isTold;  /* whether Enqueue only let the clump learn that it has been stopped */
     int (*timedOut)(void*);  /* what the engine calls when nothing has come or gone: QueueWasFull or QueueWasEmpty */
+    unsigned fullSince;      /* when a clump that had been stopped found no room; 0 while it isn't stopped, or has found some since */
 };
 static inline void DisposeQueueWait(struct QueueWait* wait)
 {
@@ -135,12 +136,32 @@ static __attribute__((noinline)) void EndQueueCall(struct QueueWait* wait, unsig
     Print("%s did nothing: the queue \"%s\" was never made, or is gone", call, name);
 }
 
+/* The clump that takes the values may have ended before a stopped one has sent its last. Returns whether that one gives up. */
+static __attribute__((noinline)) int FindsNoRoom(struct QueueWait* wait, unsigned queue, const char* name)
+{
+    enum { kSoon = 800, kLimit = 10000 };
+    const unsigned now = MilliSecs() | 1, passed = now - (wait->fullSince = wait->fullSince ? wait->fullSince : now);
+    if (passed > kSoon && wait->missed != ~queue) {
+        wait->missed = ~queue;
+        Print("Enqueue finds no room in the queue \"%s\": the clump that takes its values must end last", name);
+    }
+    return passed > kLimit;
+}
+
 static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, int type, void* datum, int size, int milliseconds, struct QueueWait* wait,
                                                         void* woken, void* done, const char* name)
 {
     char before[size];
     if (!wait && !(wait = OwnQueueWait(1)))
         return done;
+    enum { kIsFull = 115 };
+    if (!IsBeingStopped()) {
+        wait->fullSince = 0;
+    } else if (wait->unsatisfied && FindsNoRoom(wait, queue, name)) {
+        wait->unsatisfied = 0;
+        wait->error = kIsFull;
+        return done;
+    }
     wait->isTold = !wait->isTold && IsBeingStopped() && !OwnClumpState()->knowsOfStop;
     if (wait->isTold) {
         wait->error = wait->unsatisfied = 0;
@@ -151,8 +172,10 @@ static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, int type
     const int answer = QueueEnqueue(gElement, queue, kAtBack, datum, limit, wait);
     if (!answer)
         return 0;  /* the clump may already run on another thread */
-    if (answer == kGoesOn && !wait->unsatisfied)
+    if (answer == kGoesOn && !wait->unsatisfied) {
+        wait->fullSince = 0;
         KeepNumbers(type, datum, before, size);
+    }
     EndQueueCall(wait, queue, answer, "Enqueue", name);
     return done;
 }

@@ -491,16 +491,17 @@ static std::string CallersSide(const UnitLayout& layout, const UnitCall& call, u
         const DatumType& type = terminal.type;
         const std::string name = ParamName(terminal);
         const bool isInput = terminal.use == DatumUse::kInput, isShared = terminal.sharedInput >= 0, isWired = call.IsWired(i);
+        const bool isAddress = terminal.IsGivenByAddress();
         if (isInput && isWired) {
-            params += type.cType + (type.flat ? " " : "* ") + name + ", ";
+            params += type.cType + (isAddress ? "* " : " ") + name + ", ";
             names += name + ", ";
-            takesRecords |= type.flat && type.cType.starts_with("struct ");
-            checks += type.flat ? "" : "CHECK_KEPT(" + name + "), ";
+            takesRecords |= !isAddress && type.cType.starts_with("struct ");
+            checks += isAddress ? "CHECK_KEPT(" + name + "), " : "";
         } else if (isShared && isWired)
             results += "#define " + call.name + "_" + terminal.name + " __extension__ (**(" + type.cType + "**)" + places.Param(terminal.sharedInput) + ")\n";
         else if (isWired)
             results += "#define " + call.name + "_" + terminal.name + " __extension__ (*(" + type.cType + "*)" + places.Result(i) + ")\n";
-        if (isInput && isWired && type.flat)
+        if (isInput && isWired && !isAddress)
             body += "    *(" + type.cType + "*)" + places.Own(i) + " = " + name + ";\n";
         const std::string param = "    call[" + std::to_string(i) + "]";
         if (isShared && isWired)
