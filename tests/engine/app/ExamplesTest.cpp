@@ -537,6 +537,9 @@ TEST(UnitCode, IsExplained)
         {"/* steps */ #include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
         {"#include \"beside.h\"\n// #include \"mine.h\"\nint f(void) { return 0; }\n", ": error: #include \"mine.h\" is missing"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\n/* int number, or\n %zu */ void f(long long a) { Print(\"%-5.1f%% int number %lld\", number * .5, a); } // Print(\"%n\")\n", nullptr, true},
+        {"#include \"mine.h\"\nvoid f(void) { SetText(&text, \"level \" + number); }\n", ":2: C doesn't append to a text by \"+\". AddValue("},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { SetText(&text, \"nothing\" + (number ? 2 : 0)); AddBytes(&text, \"JanFebMar\" + number, 3); SetText(&other, \"   \" + number); }\n", nullptr, true},
+        {"#include \"mine.h\"\nvoid f(void) { SetText(&text, number ? other : \"none\"); }\n", ":2: a String and a C text can't stand for one value"},
     };
     const TempRoot root;
     const std::string folder = root.HostPath(), made = folder + "/made", unit = folder + "/mine.unit", header = made + "/mine.h", source = folder + "/mine.c";
