@@ -324,6 +324,9 @@ TEST(UnitCode, IsExplained)
          ":5: error: (*lines)->items[i] and (*lines)->items[i - 1] would share their texts"},
         {"#include \"mine.h\"\nvoid f(int at) { memmove(&(*lines)->items[at], &(*lines)->items[at + 1], 4 * sizeof text); }\n", ":2: error: &(*lines)->items[at] and &(*lines)->items[at + 1] would share their texts"},
         {"#include \"mine.h\"\nvoid f(int at) { memmove((*lines)->items + at + 1, (*lines)->items + at, 4 * sizeof text); }\n", ":2: error: (*lines)->items + at + 1 and (*lines)->items + at would share their texts"},
+        {"#include \"mine.h\"\nstatic struct Reading* Find(int i) { return i ? &best : 0; }\nvoid f(void) { struct Reading *a = Find(1), *b = Find(2); a->level = b->level; }\n", nullptr, true},
+        {"#include \"mine.h\"\nstatic double* LevelAt(int i)\n{\n    ResizeArray(&levels, i + 1);\n    return &(*levels)->items[i];\n}\nvoid f(void)\n{\n    double *a = LevelAt(1), *b = LevelAt(2);\n    *a = *b;\n}\n", ":9: warning: LevelAt can add elements", true},
+        {"#include \"mine.h\"\nstatic int PlaceOf(int i) { ResizeArray(&levels, i + 1); return i; }\nvoid f(void) { (*levels)->items[PlaceOf(5)]++; }\n", ":3: warning: PlaceOf can add elements", true},
         {"#include \"mine.h\"\nvoid f(int at)\n{\n    struct LStr** const first = (*lines)->items[0];\n    (*lines)->items[0] = (*lines)->items[at];\n    (*lines)->items[at] = first;\n"
          "    memmove((*lines)->items + at + 1, (*lines)->items + at, sizeof text);\n    (*lines)->items[at] = 0;\n    memmove(&(*levels)->items[at], &(*levels)->items[at + 1], sizeof height);\n}\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(int at)\n{\n    struct LStr** const added = (*lines)->items[at];\n    for (;; at--) {\n        if (!at || number) {\n            (*lines)->items[at] = added;\n"
