@@ -494,6 +494,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nint f(void)\n{\n    ListenAt(7000, &queue);\n    return !queue;\n}\n", nullptr, true},
         {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nvoid f(void) { ListenAt(7000, &queue); }\n", ":3: warning: ListenAt returns an error code", true},
         {"#include \"mine.h\"\nvoid f(int count) { Print(\"count \" + count); }\n", ":2: C doesn't append to a text by \"+\""},
+        {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return number ? ReadLineFrom(queue, 500, &text, Main) : RunIsDone(); }\n", ":3: warning: nothing asks NetworkError()", true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { AddText(&text, \"      \" + number); }\n", nullptr, true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { TakeValue(&text, \"%f\", &height); }\n", ":3: this takes no array or cluster, and no address by &"},
         {"#include \"mine.h\"\nstatic const struct { const char* name; double* value; } kSettings[] = {{\"gain\", &height}};\n", ":2: a variable that is static, or outside of functions, begins with a constant"},
