@@ -613,8 +613,8 @@ TEST(UnitCode, IsExplained)
     EXPECT_EQ(compared.EndByItself(), 0);
     EXPECT_EQ(compared.Seen().find("warning: "), compared.Seen().find("warning: this doesn't compare texts")) << compared.Seen();
 
-    // The bytes of a number may be used as another type.
-    std::ofstream(source) << "#include \"mine.h\"\nvoid f(void) { unsigned short own[] = {0x4148, 0}; height = *(float*)own; }\n";
+    // The bytes of a number may be used as another type, and letters as indices.
+    std::ofstream(source) << "#include \"mine.h\"\nvoid f(void) { unsigned short own[] = {0x4148, 0}; height = *(float*)own + own[(*text)->str[0]]; }\n";
     HostCommand recast(compile + " -Wall");
     EXPECT_EQ(recast.EndByItself(), 0);
     EXPECT_EQ(recast.Seen(), "");
