@@ -455,6 +455,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { QSort2((*lines)->items, 4, 4, 4, LHStrCmp); }\n", ":2: the function gets the addresses of two elements"},
         {"#include \"mine.h\"\nstatic int ByText(const void* a, const void* b) { return LHStrCmp(a, b); }\nvoid f(void) { QSort2((*lines)->items, 4, 4, 4, ByText); }\n", ":2: this compares the addresses of texts"},
         {"#include \"mine.h\"\nstatic int ByNumber(int a, int b) { return a - b; }\nvoid f(int* all) { QSort2(all, 4, 4, 4, ByNumber); }\n", ":3: the function gets the addresses of two elements"},
+        {"#include \"mine.h\"\nstatic int ByNumber(double* a, double* b)\n{\n    return *a - *b;\n}\nvoid f(void) { QSort2((*levels)->items, 4, 8, 8, ByNumber); }\n", ":4: warning: this is 0 for values that differ by less than 1", true},
         {"#include \"mine.h\"\nstatic int ByFirst(const void* a, const void* b) { return *(double*)a > *(double*)b ? 1 : -1; }\nvoid f(void) { QSort2((*levels)->items, 4, 24, 24, ByFirst); }\n",
          ":3: both sizes must be that of an element. For the rows of a DBL[,] both are (*table)->size[1] * 8"},
         {"#include \"mine.h\"\nstatic int ByText(struct LStr*** a, struct LStr*** b) { return LHStrCmp(*a, *b); }\nstatic int Back(void* a, void* b) { return LHStrCmp(*(void**)b, *(void**)a); }\n"
@@ -509,6 +510,9 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { number = lines->size[0]; }\n", ":2: the parts of a text or array are"},
         {"#include \"mine.h\"\nvoid f(void) { number = Get_step; }\n", ":2: \"()\" is missing"},
         {"#include \"mine.h\"\nvoid f(int* own)\n{\n    int all[5];\n    for (int i = 0; i <= 5; i++)\n        all[i] = own[i];\n    own[0] = all[number];\n}\n", ":6:16: warning: iteration 5 invokes undefined behavior: an index or a number is too large", true},
+        {"#include \"mine.h\"\nvoid f(unsigned char* own) { own[0] = number & (1 << 3) ? 1 : 0; own[1] = (number >> 9) & 1; own[2] = own[1] & (1 << number); }\n", nullptr, true},
+        {"#include \"mine.h\"\nvoid f(unsigned char* own) { own[0] = number & (1 << point); }\n", ":2: warning: a Boolean has 8 bits", true},
+        {"#include \"mine.h\"\nstruct Bits { unsigned on : 1; };\nunion Status { unsigned char all; struct Bits bits; };\n", ":3: warning: the first bit field is the highest bit here", true},
         {"#include \"mine.h\"\nvoid f(void) { Set_answer(&text); }\n", ":2: argument 1 of Set_answer must be the value itself, not its address"},
         {"#include \"mine.h\"\nvoid f(void) { Set_answer(Get_name); }\n", ":2: \"()\" is missing"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Tell(&text, 0); }\n", ":2: error: the last value must be the function with which the clump continues"},
