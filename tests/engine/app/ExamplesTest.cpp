@@ -494,8 +494,8 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%lu\", queue); }\n", nullptr, true},
         {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nint f(void)\n{\n    ListenAt(7000, &queue);\n    return !queue;\n}\n", nullptr, true},
         {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nvoid f(void) { ListenAt(7000, &queue); }\n", ":3: warning: ListenAt returns an error code", true},
-        {"#include \"mine.h\"\nvoid f(int count) { Print(\"count \" + count); }\n", ":2: C doesn't append to a text by \"+\""},
         {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return number ? ReadLineFrom(queue, 500, &text, Main) : RunIsDone(); }\n", ":3: warning: nothing asks NetworkError()", true},
+        {"#include \"mine.h\"\nvoid f(int count) { Print(\"count \" + count); }\n", ":2: C doesn't append to a text by \"+\""},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { AddText(&text, \"      \" + number); }\n", nullptr, true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { TakeValue(&text, \"%f\", &height); }\n", ":3: this takes no array or cluster, and no address by &"},
         {"#include \"mine.h\"\nstatic const struct { const char* name; double* value; } kSettings[] = {{\"gain\", &height}};\n", ":2: a variable that is static, or outside of functions, begins with a constant"},
@@ -537,6 +537,9 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { char letter = 'x'; SetText(&text, &letter); }\n", ":2: the address of one character is no text"},
         {"#include \"mine.h\"\nvoid f(void) { _Bool isDone = Call_Tell(&text, EndRun); number = isDone; }\n", ":2: the result of this call only says how the clump continues"},
         {"#include \"mine.h\"\nvoid f(void) { SetText(&text, \"level \" + other); }\n", ":2: C doesn't append to a text by \"+\""},
+        {"#include \"mine.h\"\nvoid f(void) { SetText(&text, \"level \" + number); }\n", ":2: C doesn't append to a text by \"+\". AddValue("},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { SetText(&text, \"nothing\" + (number ? 2 : 0)); AddBytes(&text, \"JanFebMar\" + number, 3); SetText(&other, \"   \" + number); }\n", nullptr, true},
+        {"#include \"mine.h\"\nvoid f(void) { SetText(&text, number ? other : \"none\"); }\n", ":2: a String and a C text can't stand for one value"},
         {"#include \"mine.h\"\nstatic int Length(const char* own) { return own[0]; }\nvoid f(void) { number = Length(text); }\n", ":3: text isn't a text of C"},
         {"#include \"mine.h\"\nvoid f(void) { double own[3] = {0}; levels = own; }\n", ":2: this is an array of C. Copy its elements to a kept array"},
         {"#include \"mine.h\"\nvoid f(void) { number = levels; }\n", ":2: levels isn't an array of C"},
@@ -545,9 +548,6 @@ TEST(UnitCode, IsExplained)
         {"/* steps */ #include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
         {"#include \"beside.h\"\n// #include \"mine.h\"\nint f(void) { return 0; }\n", ": error: #include \"mine.h\" is missing"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\n/* int number, or\n %zu */ void f(long long a) { Print(\"%-5.1f%% int number %lld\", number * .5, a); } // Print(\"%n\")\n", nullptr, true},
-        {"#include \"mine.h\"\nvoid f(void) { SetText(&text, \"level \" + number); }\n", ":2: C doesn't append to a text by \"+\". AddValue("},
-        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { SetText(&text, \"nothing\" + (number ? 2 : 0)); AddBytes(&text, \"JanFebMar\" + number, 3); SetText(&other, \"   \" + number); }\n", nullptr, true},
-        {"#include \"mine.h\"\nvoid f(void) { SetText(&text, number ? other : \"none\"); }\n", ":2: a String and a C text can't stand for one value"},
     };
     const TempRoot root;
     const std::string folder = root.HostPath(), made = folder + "/made", unit = folder + "/mine.unit", header = made + "/mine.h", source = folder + "/mine.c";
@@ -661,6 +661,21 @@ TEST(UnitCode, IsExplained)
     HostCommand reentrant(compile + " -g");
     EXPECT_EQ(reentrant.EndByItself(), 0);
     EXPECT_EQ(reentrant.Seen(), source + ":5: warning: all callers share the variable now. Each has kept values of its own\n");
+
+    // A kept array of a fixed size gets the warning that C's arrays get.
+    std::ofstream(unit) << "keep levels DBL[9]\nkeep number I32\nclump Main\n";
+    ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
+    std::ofstream(source) << "#include \"mine.h\"\nvoid f(void) { for (int i = 1; i <= 9; i++) (*levels)->items[i] = i; }\n";
+    HostCommand beyond(compile);
+    EXPECT_EQ(beyond.EndByItself(), 0);
+    EXPECT_NE(beyond.Seen().find(source + ":2:65: warning: iteration 8 invokes undefined behavior: an index"), std::string::npos) << beyond.Seen();
+
+    std::ofstream(source) << "#include \"mine.h\"\nvoid f(void)\n{\n    switch (number) {\n    case 0:\n        number = 1;  // falls through\n"
+                             "    case 1:\n        number = 2;\n    case 2:\n        number = 3;\n    }\n}\n";
+    HostCommand unended(compile);
+    EXPECT_EQ(unended.EndByItself(), 0);
+    EXPECT_NE(unended.Seen().find(source + ":8:16: warning: the next case follows, too. \"break;\" is missing"), std::string::npos) << unended.Seen();
+    EXPECT_EQ(unended.Seen().find(":6:"), std::string::npos) << unended.Seen();
 
     // Macros of unitfile/ use the fields of texts and arrays, too.
     std::ofstream(unit) << "keep size I32\nkeep levels DBL[]\nclump Main\n";
