@@ -325,6 +325,9 @@ TEST(UnitCode, IsExplained)
          ":5: error: (*lines)->items[i] and (*lines)->items[i - 1] would share their texts"},
         {"#include \"mine.h\"\nvoid f(int at) { memmove(&(*lines)->items[at], &(*lines)->items[at + 1], 4 * sizeof text); }\n", ":2: error: &(*lines)->items[at] and &(*lines)->items[at + 1] would share their texts"},
         {"#include \"mine.h\"\nvoid f(int at) { memmove((*lines)->items + at + 1, (*lines)->items + at, 4 * sizeof text); }\n", ":2: error: (*lines)->items + at + 1 and (*lines)->items + at would share their texts"},
+        {"#include \"mine.h\"\nstatic struct Reading* Find(int i) { return i ? &best : 0; }\nvoid f(void) { struct Reading *a = Find(1), *b = Find(2); a->level = b->level; }\n", nullptr, true},
+        {"#include \"mine.h\"\nstatic double* LevelAt(int i)\n{\n    ResizeArray(&levels, i + 1);\n    return &(*levels)->items[i];\n}\nvoid f(void)\n{\n    double *a = LevelAt(1), *b = LevelAt(2);\n    *a = *b;\n}\n", ":9: warning: LevelAt can add elements", true},
+        {"#include \"mine.h\"\nstatic int PlaceOf(int i) { ResizeArray(&levels, i + 1); return i; }\nvoid f(void) { (*levels)->items[PlaceOf(5)]++; }\n", ":3: warning: PlaceOf can add elements", true},
         {"#include \"mine.h\"\nvoid f(int at)\n{\n    struct LStr** const first = (*lines)->items[0];\n    (*lines)->items[0] = (*lines)->items[at];\n    (*lines)->items[at] = first;\n"
          "    memmove((*lines)->items + at + 1, (*lines)->items + at, sizeof text);\n    (*lines)->items[at] = 0;\n    memmove(&(*levels)->items[at], &(*levels)->items[at + 1], sizeof height);\n}\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(int at)\n{\n    struct LStr** const added = (*lines)->items[at];\n    for (;; at--) {\n        if (!at || number) {\n            (*lines)->items[at] = added;\n"
@@ -453,6 +456,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { QSort2((*lines)->items, 4, 4, 4, LHStrCmp); }\n", ":2: the function gets the addresses of two elements"},
         {"#include \"mine.h\"\nstatic int ByText(const void* a, const void* b) { return LHStrCmp(a, b); }\nvoid f(void) { QSort2((*lines)->items, 4, 4, 4, ByText); }\n", ":2: this compares the addresses of texts"},
         {"#include \"mine.h\"\nstatic int ByNumber(int a, int b) { return a - b; }\nvoid f(int* all) { QSort2(all, 4, 4, 4, ByNumber); }\n", ":3: the function gets the addresses of two elements"},
+        {"#include \"mine.h\"\nstatic int ByNumber(double* a, double* b)\n{\n    return *a - *b;\n}\nvoid f(void) { QSort2((*levels)->items, 4, 8, 8, ByNumber); }\n", ":4: warning: this is 0 for values that differ by less than 1", true},
         {"#include \"mine.h\"\nstatic int ByFirst(const void* a, const void* b) { return *(double*)a > *(double*)b ? 1 : -1; }\nvoid f(void) { QSort2((*levels)->items, 4, 24, 24, ByFirst); }\n",
          ":3: both sizes must be that of an element. For the rows of a DBL[,] both are (*table)->size[1] * 8"},
         {"#include \"mine.h\"\nstatic int ByText(struct LStr*** a, struct LStr*** b) { return LHStrCmp(*a, *b); }\nstatic int Back(void* a, void* b) { return LHStrCmp(*(void**)b, *(void**)a); }\n"
@@ -491,6 +495,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%lu\", queue); }\n", nullptr, true},
         {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nint f(void)\n{\n    ListenAt(7000, &queue);\n    return !queue;\n}\n", nullptr, true},
         {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nvoid f(void) { ListenAt(7000, &queue); }\n", ":3: warning: ListenAt returns an error code", true},
+        {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return number ? ReadLineFrom(queue, 500, &text, Main) : RunIsDone(); }\n", ":3: warning: nothing asks NetworkError()", true},
         {"#include \"mine.h\"\nvoid f(int count) { Print(\"count \" + count); }\n", ":2: C doesn't append to a text by \"+\""},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { AddText(&text, \"      \" + number); }\n", nullptr, true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { TakeValue(&text, \"%f\", &height); }\n", ":3: this takes no array or cluster, and no address by &"},
@@ -506,6 +511,9 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { number = lines->size[0]; }\n", ":2: the parts of a text or array are"},
         {"#include \"mine.h\"\nvoid f(void) { number = Get_step; }\n", ":2: \"()\" is missing"},
         {"#include \"mine.h\"\nvoid f(int* own)\n{\n    int all[5];\n    for (int i = 0; i <= 5; i++)\n        all[i] = own[i];\n    own[0] = all[number];\n}\n", ":6:16: warning: iteration 5 invokes undefined behavior: an index or a number is too large", true},
+        {"#include \"mine.h\"\nvoid f(unsigned char* own) { own[0] = number & (1 << 3) ? 1 : 0; own[1] = (number >> 9) & 1; own[2] = own[1] & (1 << number); }\n", nullptr, true},
+        {"#include \"mine.h\"\nvoid f(unsigned char* own) { own[0] = number & (1 << point); }\n", ":2: warning: a Boolean has 8 bits", true},
+        {"#include \"mine.h\"\nstruct Bits { unsigned on : 1; };\nunion Status { unsigned char all; struct Bits bits; };\n", ":3: warning: the first bit field is the highest bit here", true},
         {"#include \"mine.h\"\nvoid f(void) { Set_answer(&text); }\n", ":2: argument 1 of Set_answer must be the value itself, not its address"},
         {"#include \"mine.h\"\nvoid f(void) { Set_answer(Get_name); }\n", ":2: \"()\" is missing"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Tell(&text, 0); }\n", ":2: error: the last value must be the function with which the clump continues"},
@@ -534,6 +542,9 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { char letter = 'x'; SetText(&text, &letter); }\n", ":2: the address of one character is no text"},
         {"#include \"mine.h\"\nvoid f(void) { _Bool isDone = Call_Tell(&text, EndRun); number = isDone; }\n", ":2: the result of this call only says how the clump continues"},
         {"#include \"mine.h\"\nvoid f(void) { SetText(&text, \"level \" + other); }\n", ":2: C doesn't append to a text by \"+\""},
+        {"#include \"mine.h\"\nvoid f(void) { SetText(&text, \"level \" + number); }\n", ":2: C doesn't append to a text by \"+\". AddValue("},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { SetText(&text, \"nothing\" + (number ? 2 : 0)); AddBytes(&text, \"JanFebMar\" + number, 3); SetText(&other, \"   \" + number); }\n", nullptr, true},
+        {"#include \"mine.h\"\nvoid f(void) { SetText(&text, number ? other : \"none\"); }\n", ":2: a String and a C text can't stand for one value"},
         {"#include \"mine.h\"\nstatic int Length(const char* own) { return own[0]; }\nvoid f(void) { number = Length(text); }\n", ":3: text isn't a text of C"},
         {"#include \"mine.h\"\nvoid f(void) { double own[3] = {0}; levels = own; }\n", ":2: this is an array of C. Copy its elements to a kept array"},
         {"#include \"mine.h\"\nvoid f(void) { number = levels; }\n", ":2: levels isn't an array of C"},
@@ -616,8 +627,8 @@ TEST(UnitCode, IsExplained)
     EXPECT_EQ(compared.EndByItself(), 0);
     EXPECT_EQ(compared.Seen().find("warning: "), compared.Seen().find("warning: this doesn't compare texts")) << compared.Seen();
 
-    // The bytes of a number may be used as another type.
-    std::ofstream(source) << "#include \"mine.h\"\nvoid f(void) { unsigned short own[] = {0x4148, 0}; height = *(float*)own; }\n";
+    // The bytes of a number may be used as another type, and letters as indices.
+    std::ofstream(source) << "#include \"mine.h\"\nvoid f(void) { unsigned short own[] = {0x4148, 0}; height = *(float*)own + own[(*text)->str[0]]; }\n";
     HostCommand recast(compile + " -Wall");
     EXPECT_EQ(recast.EndByItself(), 0);
     EXPECT_EQ(recast.Seen(), "");
@@ -659,6 +670,21 @@ TEST(UnitCode, IsExplained)
     HostCommand reentrant(compile + " -g");
     EXPECT_EQ(reentrant.EndByItself(), 0);
     EXPECT_EQ(reentrant.Seen(), source + ":5: warning: all callers share the variable now. Each has kept values of its own\n");
+
+    // A kept array of a fixed size gets the warning that C's arrays get.
+    std::ofstream(unit) << "keep levels DBL[9]\nkeep number I32\nclump Main\n";
+    ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
+    std::ofstream(source) << "#include \"mine.h\"\nvoid f(void) { for (int i = 1; i <= 9; i++) (*levels)->items[i] = i; }\n";
+    HostCommand beyond(compile);
+    EXPECT_EQ(beyond.EndByItself(), 0);
+    EXPECT_NE(beyond.Seen().find(source + ":2:65: warning: iteration 8 invokes undefined behavior: an index"), std::string::npos) << beyond.Seen();
+
+    std::ofstream(source) << "#include \"mine.h\"\nvoid f(void)\n{\n    switch (number) {\n    case 0:\n        number = 1;  // falls through\n"
+                             "    case 1:\n        number = 2;\n    case 2:\n        number = 3;\n    }\n}\n";
+    HostCommand unended(compile);
+    EXPECT_EQ(unended.EndByItself(), 0);
+    EXPECT_NE(unended.Seen().find(source + ":8:16: warning: the next case follows, too. \"break;\" is missing"), std::string::npos) << unended.Seen();
+    EXPECT_EQ(unended.Seen().find(":6:"), std::string::npos) << unended.Seen();
 
     // Macros of unitfile/ use the fields of texts and arrays, too.
     std::ofstream(unit) << "keep size I32\nkeep levels DBL[]\nclump Main\n";
