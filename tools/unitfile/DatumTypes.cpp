@@ -227,6 +227,23 @@ TDR Unnamed(const TDR& type)
     return unnamed.CheckIn();
 }
 
+static bool HasFixedSize(const DatumType& type)
+{
+    return !type.flat && (type.isFixed || std::ranges::any_of(type.fields, HasFixedSize) || std::ranges::any_of(type.elements, HasFixedSize));
+}
+
+TDR OfAnySize(const DatumType& type)
+{
+    if (!HasFixedSize(type))
+        return type.td;
+    if (type.td.IsArray())
+        return TDRArray(TDRArray(type.td).GetNumDims(), OfAnySize(type.elements[0]));
+    TDWCluster cluster(nullptr);
+    for (const DatumType& field : type.fields)
+        cluster << OfAnySize(field);
+    return type.fields.empty() ? GetStringTD() : TDR(TDRCluster(cluster));
+}
+
 bool HasArrayInC(const std::string& name) { return std::ranges::find(kTypes, name, &TypeRow::items) != std::end(kTypes); }
 
 DatumType FindDatumType(const std::string& name)

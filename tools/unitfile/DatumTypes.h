@@ -42,6 +42,8 @@ std::string FlatValue(const DatumType& type, const std::string& text);
 
 // Writes the type's default value in flattened form.
 void WriteDefault(JQDataWriter& writer, const DatumType& type);
+// Returns the type as C knows it: there, arrays and texts of all sizes have the same type.
+TDR OfAnySize(const DatumType& type);
 // Returns the type without its name, because viewers take a named type for a panel element.
 TDR Unnamed(const TDR& type);
 TDR Labelled(const DatumType& type, const std::string& label);

@@ -180,8 +180,8 @@
 // In the names of terminals, outside callers see a space for each underscore: "error_code" is "error code".
 //
 // An output takes over the handles in the value passed to "Set_total(value);". If the value was a kept value, its handles become null; if it
-// came from a "Get_..." function, it is copied. Some services take data of any type and need a type number. For a terminal or kept value
-// called count this is TypeOf_count, an index in the data space's typeMap.
+// came from a "Get_..." function, it is copied. So are arrays of a fixed size, such as a DBL[4]. Some services take data of any type and
+// need a type number. For a terminal or kept value called count this is TypeOf_count, an index in the data space's typeMap.
 #pragma once
 #include "unitfile/DatumTypes.h"
 #include <functional>

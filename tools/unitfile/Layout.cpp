@@ -214,12 +214,15 @@ std::vector<HandlePlace> HandlesIn(const TDR& type, int32_t place)
     return handles;
 }
 
-std::vector<int32_t> UnitLayout::OwnedHandles() const
+bool IsFixedArray(const TDR& type) { return type.IsArray() && IsFixedSize(TDRArray(type).GetDimSize(0)); }
+
+std::vector<int32_t> UnitLayout::OwnedHandles(bool areFixed) const
 {
     std::vector<int32_t> places;
     const auto add = [&](const UnitDatum& datum, int32_t place) {
         for (const HandlePlace& handle : HandlesIn(datum.type.td, place))
-            places.push_back(handle.place);
+            if (IsFixedArray(handle.type) == areFixed)
+                places.push_back(handle.place);
     };
     const std::vector<UnitDatum> kept = m_unit.Kept();
     for (uint32_t i = 0; i < kept.size(); i++)
@@ -235,15 +238,17 @@ std::vector<int32_t> UnitLayout::OwnedHandles() const
     return places;
 }
 
-// Types of any size come first: C has the same name for those of a fixed size.
 void UnitLayout::AddTypesInC(const DatumType& type)
 {
     if (type.flat)
         return;
     if (!m_typesInC.contains(type.cType)) {
-        m_typesInC.emplace(type.cType, Add(type.td, kTMENoStorage));
-        for (const HandlePlace& handle : HandlesIn(type.td))
+        const TDR ofAnySize = OfAnySize(type);
+        const uint32_t entry = Add(ofAnySize, kTMENoStorage);
+        for (const HandlePlace& handle : HandlesIn(ofAnySize))
             Add(Unnamed(handle.type), kTMENoStorage);
+        const bool hasSizes = !type.fields.empty() && ofAnySize != type.td;
+        m_typesInC.emplace(type.cType, TypeInC{entry, hasSizes ? Add(type.td, kTMENoStorage) : entry});
     }
     for (const std::vector<DatumType>* const parts : {&type.fields, &type.elements})
         for (const DatumType& part : *parts)
@@ -351,10 +356,9 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     std::vector<UnitDatum> data = unit.data;
     for (const UnitCall& call : unit.calls)
         data.insert(data.end(), call.terminals.begin(), call.terminals.end());
-    for (const bool isFixed : {false, true})
-        for (const UnitDatum& datum : data)
-            if (datum.type.isFixed == isFixed && datum.use != DatumUse::kEvents)
-                AddTypesInC(datum.type);
+    for (const UnitDatum& datum : data)
+        if (datum.use != DatumUse::kEvents)
+            AddTypesInC(datum.type);
     if (!m_typesInC.empty())
         AddTypesInC(FindDatumType("String"));  // the engine's own records contain texts
     for (uint32_t clump = 1; clump < unit.clumps.size(); clump++)

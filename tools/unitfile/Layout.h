@@ -36,6 +36,7 @@ struct HandlePlace {
     int32_t place;
     TDR type;
 };
+bool IsFixedArray(const TDR& type);
 // Lists the handles in a value at this place, also those in its clusters, but not those in its arrays.
 std::vector<HandlePlace> HandlesIn(const TDR& type, int32_t place = 0);
 
@@ -78,10 +79,15 @@ public:
     int32_t Clump(uint32_t i) const { return m_map.GetDSOffset(m_clumps) + 64 * int32_t(i); }
     CallPlace Call(uint32_t i, uint32_t clump = 0) const;  // each clump has its own record and values for a call
     uint32_t CallCopies() const { return m_calls.size() / std::max<size_t>(m_unit.calls.size(), 1); }
-    std::vector<int32_t> OwnedHandles() const;  // places of the handles in kept values and in the values of calls
+    // Places of the handles in kept values and in the values of calls: those of arrays of a fixed size, or all others.
+    std::vector<int32_t> OwnedHandles(bool areFixed) const;
     // Entries for the types of all values with handles, and of their fields and elements, by the names that C has for them.
     // Behind each entry are those for the types of its HandlesIn.
-    const std::map<std::string, uint32_t>& TypesInC() const { return m_typesInC; }
+    struct TypeInC {
+        uint32_t entry;     // of any size
+        uint32_t declared;  // with the sizes that the fields of a cluster have
+    };
+    const std::map<std::string, TypeInC>& TypesInC() const { return m_typesInC; }
     VariablePlace Variable(uint32_t i) const;
     int32_t Firsts() const { return m_firsts ? m_map.GetDSOffset(m_firsts) : 0; }        // one byte for each line "first"
     int32_t Measured() const { return m_measured ? m_map.GetDSOffset(m_measured) : 0; }  // one record for each line "measure"
@@ -149,7 +155,7 @@ private:
     std::vector<uint32_t> m_functions;
     uint32_t m_signals;
     uint32_t m_firsts = 0, m_measured = 0, m_pathType = 0;
-    std::map<std::string, uint32_t> m_typesInC;
+    std::map<std::string, TypeInC> m_typesInC;
     uint32_t m_variables = 0;
     std::vector<uint32_t> m_variableTypes;
     int32_t m_callees = -1;         // the entry with all places that the linker fills

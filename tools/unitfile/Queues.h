@@ -3,7 +3,7 @@
 #pragma once
 #include "unitfile/UnitCode.h"
 
-/* A clump's wait for a queue, and how it ended. The engine uses all members except the last five. */
+/* A clump's wait for a queue, and how it ended. The engine uses the members up to "sequence". */
 struct QueueWait {
     int state;
     unsigned occurrence, waiter;
@@ -20,11 +20,17 @@ struct QueueWait {
     int isTold;  /* whether Enqueue only let the clump learn that it has been stopped */
     int (*timedOut)(void*);  /* what the engine calls when nothing has come or gone: QueueWasFull or QueueWasEmpty */
     unsigned fullSince;      /* when a clump that had been stopped found no room; 0 while it isn't stopped, or has found some since */
+    const void* types;       /* the unit's type map */
+    void* copies[];          /* one for each of HandlesOfTypes: see CopyFixedArrays */
 };
 static inline void DisposeQueueWait(struct QueueWait* wait)
 {
+    int count;
+    const struct HandleOfType* row = HandlesOfTypes(&count);
     if (!wait)
         return;
+    for (void** copy = wait->copies; count--; copy++)
+        DeflateDataDSTM(wait->types, row++->handleType, copy, copy + 1);
     UninitRelaunchData(wait);
     DSDisposePtr(wait);
 }
@@ -51,9 +57,12 @@ static inline void DisposeQueue(unsigned queue) { QueueRelease1(gElement, queue,
 #define QueueWasEmpty QueueTimeoutRead
 static inline struct QueueWait* NewQueueWait(int (*timedOut)(void*))
 {
-    struct QueueWait* wait = DSNewPClr(sizeof *wait);
+    int handles;
+    HandlesOfTypes(&handles);
+    struct QueueWait* wait = DSNewPClr(sizeof *wait + handles * sizeof(void*));
     if (!wait)
         return 0;
+    wait->types = gDataSpace->typeMap;
     InitRelaunchData(wait, gElement, 0, 0, timedOut, 0, 0, 0);
     wait->timedOut = timedOut;
     if (wait->waiter)
@@ -79,22 +88,41 @@ static __attribute__((noinline)) struct QueueWait* OwnQueueWait(int isFull)
     return state->lastQueueWait = *own;
 }
 
-/* Restores a value after the queue has taken it over and left an older one there: its handles become null, and its numbers
-   are unchanged. */
-static inline void KeepNumbers(int type, char* datum, char* before, int size)
+/* Whether the queue doesn't get this handle, but a copy: arrays of a fixed size always have their elements. */
+static inline int StaysInValue(const struct HandleOfType* row, const char* datum) { return row->isFixed || IsFixedArray(*(void**)(datum + row->place)); }
+/* The wait owns the copies until there is room, and not this call: a clump that waits may already run on another thread. Returns 0 or an
+   error code. */
+static inline int CopyFixedArrays(struct QueueWait* wait, int type, const char* datum, char* given)
+{
+    int count, error = 0;
+    const struct HandleOfType* row = HandlesOfTypes(&count);
+    for (void** copy = wait->copies; type != kHasNoHandles && count--; row++, copy++)
+        if (row->type == type && StaysInValue(row, datum)) {
+            error |= CopyValueAs(row->handleType, datum + row->place, copy, sizeof *copy);
+            *(void**)(given + row->place) = *copy;
+        }
+    return error;
+}
+/* The queue has taken over the given value, and left an older one there. Its arrays are memory for the next copies. */
+static inline void TakeOlderValue(struct QueueWait* wait, int type, char* datum, char* given)
 {
     int count;
     const struct HandleOfType* row = HandlesOfTypes(&count);
-    for (; type != kHasNoHandles && count--; row++)
-        if (row->type == type) {
-            FreeValue(row->handleType, datum + row->place, sizeof(void*));
-            *(void**)(before + row->place) = 0;
+    for (void** copy = wait->copies; type != kHasNoHandles && count--; row++, copy++) {
+        void** older = (void**)(given + row->place);
+        if (row->type != type)
+            continue;
+        if (StaysInValue(row, datum)) {
+            *copy = *older;
+            continue;
         }
-    memcpy(datum, before, size);
+        FreeValue(row->handleType, older, sizeof *older);
+        *(void**)(datum + row->place) = 0;
+    }
 }
 
 /* "return Enqueue(queue, &word, kForEver, 0, Again, Sent);" continues with Sent when the value is in the
-   queue. The queue has then taken over texts and arrays, which become null in the kept value; numbers are
+   queue. The queue has then taken over texts and arrays, which become null in the kept value; numbers and arrays of a fixed size are
    unchanged. If the clump had to wait for room, it continues with Again, which must call Enqueue again with the
    same value. It also continues there if it has been stopped since it last called IsStopped: otherwise a clump that asks only
    there would go on for ever while the queue has room.
@@ -151,7 +179,7 @@ static __attribute__((noinline)) int FindsNoRoom(struct QueueWait* wait, unsigne
 static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, int type, void* datum, int size, int milliseconds, struct QueueWait* wait,
                                                         void* woken, void* done, const char* name)
 {
-    char before[size];
+    char given[size];
     if (!wait && !(wait = OwnQueueWait(1)))
         return done;
     enum { kIsFull = 115 };
@@ -167,14 +195,14 @@ static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, int type
         wait->error = wait->unsatisfied = 0;
         return woken;
     }
-    const int limit = BeginQueueCall(wait, QueueWasFull, milliseconds, woken);
-    memcpy(before, datum, size);
-    const int answer = QueueEnqueue(gElement, queue, kAtBack, datum, limit, wait);
+    memcpy(given, datum, size);
+    const int error = CopyFixedArrays(wait, type, datum, given), limit = BeginQueueCall(wait, QueueWasFull, milliseconds, woken);
+    const int answer = error ? error : QueueEnqueue(gElement, queue, kAtBack, given, limit, wait);
     if (!answer)
         return 0;  /* the clump may already run on another thread */
     if (answer == kGoesOn && !wait->unsatisfied) {
         wait->fullSince = 0;
-        KeepNumbers(type, datum, before, size);
+        TakeOlderValue(wait, type, datum, given);
     }
     EndQueueCall(wait, queue, answer, "Enqueue", name);
     return done;

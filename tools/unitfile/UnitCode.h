@@ -220,7 +220,7 @@ static inline int CopyValueAs(int type, const void* from, void* to, int size)
         const int newSizes_[] = {__VA_ARGS__}, *atNewSizes_ = newSizes_;                                                   \
         _Static_assert(sizeof newSizes_ == sizeof (**(array))->size, "the array has another number of dimensions");        \
         ResizeArrayAs(array, sizeof newSizes_ / sizeof(int), __builtin_offsetof(__typeof__(***(array)), items),            \
-                      sizeof (**(array))->items[0], TYPE_WITH_HANDLES((**(array))->items[0]), &atNewSizes_);               \
+                      sizeof (**(array))->items[0], TYPE_OF_NEW((**(array))->items[0]), &atNewSizes_);                     \
     })
 static inline int ResizeArrayAs(void* array, int dimensions, int firstItem, int itemSize, int itemType, const int** sizes)
 {
@@ -342,9 +342,10 @@ static inline void FreeCopiesOfTexts(void)
 /* -- Who owns a handle. Each one in kept values and in the values of calls has a place there; those of inputs belong to the
    caller, the panel, or the clump's copy. */
 static const int* OwnedHandles(int* count);
+static const int* FixedArrays(int* count);  /* those of a fixed size, which stay there: the code relies on their elements */
 struct GivenHandle { int pointer, place; };  /* the pointer to an input's value, and the handle's place in the value */
 static const struct GivenHandle* GivenHandles(int* count);
-struct HandleOfType { int type, place, handleType; };  /* a handle in the values of a type, by TYPE_WITH_HANDLES */
+struct HandleOfType { int type, place, handleType, isFixed; };  /* a handle in the values of a type, by TYPE_WITH_HANDLES */
 static const struct HandleOfType* HandlesOfTypes(int* count);
 
 static inline int IsFromInput(const void* handle)
@@ -360,6 +361,15 @@ static inline int IsFromInput(const void* handle)
             return 1;
     return 0;
 }
+static inline int IsFixedArray(const void* handle)
+{
+    int count;
+    const int* place = FixedArrays(&count);
+    while (count--)
+        if (*(void**)UNIT_AT(*place++) == handle)
+            return 1;
+    return 0;
+}
 /* Another clump may be storing a new handle there. */
 static inline void ForgetHandle(void* handle)
 {
@@ -372,7 +382,7 @@ static inline void ForgetHandle(void* handle)
     }
 }
 /* Prepares a value for an output, which takes over its handles: they become null where the unit owned them. Handles from an
-   input remain there, and the output gets copies. It also gets one of a handle that the value has twice. */
+   input and arrays of a fixed size remain there, and the output gets copies. It also gets one of a handle that the value has twice. */
 static inline void TakeOverHandles(int type, void* value)
 {
     int count;
@@ -381,7 +391,7 @@ static inline void TakeOverHandles(int type, void* value)
         void **place = (void**)((char*)value + row->place), *handle;
         if (row->type != type || !(handle = *place))
             continue;
-        int hasOtherOwner = IsFromInput(handle);
+        int hasOtherOwner = IsFromInput(handle) || IsFixedArray(handle);
         for (const struct HandleOfType* former = row; former > rows && (--former)->type == type;)
             hasOtherOwner |= *(void**)((char*)value + former->place) == handle;
         if (hasOtherOwner) {

@@ -636,7 +636,7 @@ static std::string Row(std::initializer_list<int64_t> numbers)
 // Writes the tables that say which values hold handles.
 static std::string HandleTables(const UnitLayout& layout, const std::vector<UnitDatum>& terminals)
 {
-    std::vector<std::string> texts, given, ofTypes, owned;
+    std::vector<std::string> texts, given, ofTypes, owned[2];
     for (uint32_t i = 0; i < terminals.size(); i++) {
         const TerminalPlace place = layout.Terminal(i);
         if (place.copies)
@@ -645,15 +645,17 @@ static std::string HandleTables(const UnitLayout& layout, const std::vector<Unit
             for (const HandlePlace& handle : HandlesIn(terminals[i].type.td))
                 given.push_back(Row({place.pointer, handle.place}));
     }
-    for (const auto& [name, entry] : layout.TypesInC()) {
-        uint32_t own = entry;
-        for (const HandlePlace& handle : HandlesIn(TDR(layout.Types().GetTD(entry))))
-            ofTypes.push_back(Row({entry, handle.place, ++own}));
+    for (const auto& [name, type] : layout.TypesInC()) {
+        uint32_t own = type.entry;
+        for (const HandlePlace& handle : HandlesIn(TDR(layout.Types().GetTD(type.declared))))
+            ofTypes.push_back(Row({type.entry, handle.place, ++own, IsFixedArray(handle.type)}));
     }
-    for (const int32_t place : layout.OwnedHandles())
-        owned.push_back(std::to_string(place));
+    for (const bool areFixed : {false, true})
+        for (const int32_t place : layout.OwnedHandles(areFixed))
+            owned[areFixed].push_back(std::to_string(place));
     return Table("struct PanelText", "PanelTexts", texts) + Table("struct GivenHandle", "GivenHandles", given) +
-           Table("struct HandleOfType", "HandlesOfTypes", ofTypes) + Table("int", "OwnedHandles", owned);
+           Table("struct HandleOfType", "HandlesOfTypes", ofTypes) + Table("int", "OwnedHandles", owned[false]) +
+           Table("int", "FixedArrays", owned[true]);
 }
 
 // Lists what the code calls a value with handles, and its fields and elements that hold some: list, list[] and list[].name.
@@ -688,13 +690,16 @@ static std::string ListOfNames(const UnitDescription& unit)
 // A kept value may be called like a type that another unit defines, and its macro would replace the type's own name in this one.
 static std::string TypesInC(const UnitLayout& layout)
 {
-    std::string names, types;
-    for (const auto& [name, entry] : layout.TypesInC()) {
-        const std::string number = std::to_string(entry);
+    std::string names, types, declared;
+    for (const auto& [name, type] : layout.TypesInC()) {
+        const std::string number = std::to_string(type.entry);
         names += "typedef " + name + " Type" + number + "_;\n";
         types += "Type" + number + "_: " + number + ", ";
+        if (type.declared != type.entry)
+            declared += "Type" + number + "_: " + std::to_string(type.declared) + ", ";
     }
-    return names + "#define TYPE_WITH_HANDLES(value) _Generic((value), " + types + "default: kHasNoHandles)\n";
+    return names + "#define TYPE_WITH_HANDLES(value) _Generic((value), " + types + "default: kHasNoHandles)\n" +
+           "#define TYPE_OF_NEW(value) _Generic((value), " + declared + "default: TYPE_WITH_HANDLES(value))\n";
 }
 
 std::string CodeHeader(const std::string& name, const UnitDescription& unit)

@@ -37,6 +37,7 @@ TEST_F(CarelessPrograms, KeepTheirValuesAndColumns)
 {
     Load("parrots.kq");
     Load("plucks.kq");
+    Load("limits.kq");
     const Temporarily showing(&gDebugging, 1);
     for (const char* const name : {"tabulates.kq", "copiers.kq", "bestows.kq"}) {
         Gexon* const unit = Load(name);

@@ -20,6 +20,22 @@ static void GiveParts(void)
     CHECK(!group.first.name && !word && !last.name);
 }
 
+/* An array of a fixed size always has its elements, so outputs, queues and other values get copies. */
+static void GiveArraysOfFixedSize(void)
+{
+    (*ring)->items[3] = (*axis_now.places)->items[2] = (*grades)->items[1] = turns;
+    Set_trace(ring);
+    CHECK(!CopyValue(former, ring) && HAS_REALS(ring, (4), 0, 0, 0, turns) && HAS_REALS(former, (4), 0, 0, 0, turns));
+    SetText(&axis_now.name, "axis");
+    Set_axis(axis_now);
+    CHECK(!axis_now.name && HAS_REALS(axis_now.places, (3), 0, 0, turns));
+    ResizeArray(&axes, 0);
+    ResizeArray(&axes, 1);
+    CHECK(HAS_REALS((*axes)->items[0].places, (3), 0, 0, 0));
+    CHECK(!Write_Limits_grades(&grades) && !Read_Limits_grades(&few) && HAS(few, 3, 0, turns, 0) && HAS(grades, 3, 0, turns, 0));
+    SetText(&axis_now.name, "axis");
+}
+
 /* Every tenth line is empty; the others consist of "x". */
 static void DropEmptyLines(void)
 {
@@ -47,12 +63,12 @@ static ResumePoint Plucked(struct QElement* element)
     CHECK(IsText(Pluck_name, "first") && Pluck_changed.level == 2 * turns && IsText(Pluck_changed.name, "first"));
     CHECK(group.first.level == turns && IsText(group.first.name, "first"));
     CHECK(HAS(turns % 2 ? mine : theirs, 1, turns) && (turns == 1 || HAS(turns % 2 ? theirs : mine, 1, turns - 1)));
-    CHECK(HAS(PluckFew_renewed, 1, -turns));
+    CHECK(HAS(PluckFew_renewed, 1, -turns) && span.high == turns);
     Set_numbers(PluckFew_renewed);
     CHECK(!PluckFew_renewed);
     return turns < kTurns && !IsStopped() ? Begin : ChecksAreDone();
 }
-static ResumePoint Pluck(struct QElement* element) { return Call_Pluck(&group.first, turns, turns % 2 ? &mine : &theirs, Plucked); }
+static ResumePoint Pluck(struct QElement* element) { return Call_Pluck(&group.first, turns, turns % 2 ? &mine : &theirs, &span, Plucked); }
 static ResumePoint PluckFew(void)
 {
     SetText(&group.first.name, "first");
@@ -65,7 +81,13 @@ static ResumePoint ReadingHeard(struct QElement* element)
     CHECK(IsText(heard, "text") && tally == turns && reading.level == turns && IsText(reading.name, "sent"));
     return PluckFew();
 }
-static ResumePoint TallyHeard(struct QElement* element) { return Dequeue(readings, &reading, kForEver, 0, ReadingHeard); }
+static ResumePoint MoveHeard(struct QElement* element)
+{
+    CHECK(!axis_now.name && IsText(moved.name, "axis") && HAS_REALS(axis_now.places, (3), 0, 0, turns) && HAS_REALS(moved.places, (3), 0, 0, turns));
+    return Dequeue(readings, &reading, kForEver, 0, ReadingHeard);
+}
+static ResumePoint MoveSent(struct QElement* element) { return Dequeue(moves, &moved, kForEver, 0, MoveHeard); }
+static ResumePoint TallyHeard(struct QElement* element) { return Enqueue(moves, &axis_now, kForEver, 0, TallyHeard, MoveSent); }
 static ResumePoint TextHeard(struct QElement* element) { return Dequeue(tallies, &tally, kForEver, 0, TallyHeard); }
 static ResumePoint ReadingSent(struct QElement* element)
 {
@@ -80,6 +102,7 @@ static ResumePoint Begin(struct QElement* element)
 {
     turns++;
     GiveParts();
+    GiveArraysOfFixedSize();
     DropEmptyLines();
     SetText(&(*lines)->items[1], "text");
     (*counts)->items[1]++;
@@ -98,5 +121,7 @@ ResumePoint Main(struct QElement* element)
     texts = NewQueue(TypeOf_heard, 2);
     tallies = NewQueue(TypeOf_tally, 2);
     readings = NewQueue(TypeOf_reading, 2);
+    moves = NewQueue(TypeOf_moved, 2);
+    span.high = 0;
     return Begin(element);
 }

@@ -9,5 +9,6 @@ ResumePoint Main(struct QElement* element)
     ResizeArray(&made, 1);
     (*made)->items[0] = Get_number();
     Set_renewed(made);
+    Place_span()->high++;
     return RunIsDone();
 }
