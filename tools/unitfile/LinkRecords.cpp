@@ -5,7 +5,6 @@
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include <algorithm>
-#include <map>
 
 // -- Records that the code doesn't use
 
@@ -169,11 +168,21 @@ static void WritePlaces(JQDataWriter& writer, const std::vector<int32_t>& places
 }
 static void WritePlace(JQDataWriter& writer, int32_t place) { WritePlaces(writer, {place}); }
 
-static void WriteFunction(LinkBlock& block, const std::string& library, const std::string& function, const std::vector<int32_t>& places)
+// Several lines may name the same function.
+static std::vector<int32_t> PlacesOf(const OutsideFunction& function, const UnitDescription& unit, const UnitLayout& layout)
 {
-    JQDataWriter& writer = block.Begin(MakeQuadChar("DSEF"), QualifiedName(library), FileBeside(library));
+    std::vector<int32_t> places;
+    for (uint32_t i = 0; i < unit.functions.size(); i++)
+        if (unit.functions[i].library == function.library && unit.functions[i].function == function.function)
+            places.push_back(layout.Function(i).place);
+    return places;
+}
+
+static void WriteFunction(LinkBlock& block, const OutsideFunction& function, const std::vector<int32_t>& places)
+{
+    JQDataWriter& writer = block.Begin(MakeQuadChar("DSEF"), QualifiedName(function.library), FileBeside(function.library));
     WritePlaces(writer, places);
-    writer.WritePStrFromNarrow(function, 2);
+    writer.WritePStrFromNarrow(function.function, 2);
     writer.WriteU8(0);  // the library's name is whole
     writer.WriteU8(0);  // C calling convention
 }
@@ -191,11 +200,11 @@ void WriteLinksOfDataSpace(LinkBlock& block, const UnitDescription& unit, const 
     for (const OtherLink& link : unit.otherLinks)
         if (link.kept >= 0)
             WriteNode(block, link, layout.Kept(uint32_t(link.kept)));
-    std::map<std::pair<std::string, std::string>, std::vector<int32_t>> functions;  // the engine would report a second record for one as redundant
-    for (uint32_t i = 0; i < unit.functions.size(); i++)
-        functions[{unit.functions[i].library, unit.functions[i].function}].push_back(layout.Function(i).place);
-    for (const auto& [names, places] : functions)
-        WriteFunction(block, names.first, names.second, places);
+    for (uint32_t i = 0; i < unit.functions.size(); i++) {
+        const std::vector<int32_t> places = PlacesOf(unit.functions[i], unit, layout);
+        if (places[0] == layout.Function(i).place)  // the engine would report a second record for the same function as redundant
+            WriteFunction(block, unit.functions[i], places);
+    }
     for (uint32_t i = 0; i < unit.references.size(); i++) {
         const StaticReference& reference = unit.references[i];
         const ReferencePlace place = layout.Reference(i);
