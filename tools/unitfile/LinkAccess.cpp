@@ -1,9 +1,11 @@
 #include "unitfile/LinkAccess.h"
 #include "types/kinds/containers/TDArray.h"
 
-// The engine reads an array of a fixed size only into one of the same size.
-static std::string RoomForArray(const DatumType& type)
+// The engine reads an array of a fixed size only into one of the same size, and such a text only into one that isn't empty.
+static std::string RoomForValue(const DatumType& type)
 {
+    if (type.isFixed && type.td.IsString())
+        return "if (!TextLength(*to)) FlatHandleResize(1, sizeof(struct LStr), to, 1, 1); ";
     std::string sizes;
     for (uint32_t i = 0; IsFixedArray(type.td) && i < TDRArray(type.td).GetNumDims(); i++)
         sizes += ", " + std::to_string(DeclaredCapacity(TDRArray(type.td).GetDimSize(i)));
@@ -19,7 +21,7 @@ static std::string ValueAccess(const UsedGlobal& global, uint32_t i, int32_t pla
     if (value.type.flat)
         return "static inline " + type + " Read_" + name + "(void) { " + type + " value = {0}; ReadFlatTransferData(" + where + ", &value, gElement, 0); return value; }\n" +
                "static inline int Write_" + name + "(" + type + " value) { return WriteJQGlobal(" + where + ", &value, gElement, 0); }\n";
-    return "static inline int Read_" + name + "(" + type + "* to) { " + RoomForArray(value.type) + "return ReadDCOTransferData(" + where + ", to, kTheNewest, gElement, 0); }\n" +
+    return "static inline int Read_" + name + "(" + type + "* to) { " + RoomForValue(value.type) + "return ReadDCOTransferData(" + where + ", to, kTheNewest, gElement, 0); }\n" +
            "static inline int Write_" + name + "(" + type + "* from) { return WriteJQGlobal(" + where + ", from, gElement, 0); }\n";
 }
 

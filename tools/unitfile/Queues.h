@@ -88,19 +88,23 @@ static __attribute__((noinline)) struct QueueWait* OwnQueueWait(int isFull)
     return state->lastQueueWait = *own;
 }
 
-/* Whether the queue doesn't get this handle, but a copy: arrays of a fixed size always have their elements. */
-static inline int StaysInValue(const struct HandleOfType* row, const char* datum) { return row->isFixed || IsFixedArray(*(void**)(datum + row->place)); }
-/* The wait owns the copies until there is room, and not this call: a clump that waits may already run on another thread. Returns 0 or an
-   error code. */
+/* Arrays of a fixed size always have their elements, so the queue gets copies of them. The wait owns these until there is room, and not this
+   call: a clump that waits may already run on another thread. Returns 0 or an error code. */
 static inline int CopyFixedArrays(struct QueueWait* wait, int type, const char* datum, char* given)
 {
     int count, error = 0;
     const struct HandleOfType* row = HandlesOfTypes(&count);
-    for (void** copy = wait->copies; type != kHasNoHandles && count--; row++, copy++)
-        if (row->type == type && StaysInValue(row, datum)) {
-            error |= CopyValueAs(row->handleType, datum + row->place, copy, sizeof *copy);
+    for (void** copy = wait->copies; type != kHasNoHandles && count--; row++, copy++) {
+        void* const* own = (void* const*)(datum + row->place);
+        if (row->type != type)
+            continue;
+        if (*own && (row->isFixed || IsFixedArray(*own))) {
+            error |= CopyValueAs(row->handleType, own, copy, sizeof *copy);
             *(void**)(given + row->place) = *copy;
+        } else if (*copy) {
+            FreeValue(row->handleType, copy, sizeof *copy);
         }
+    }
     return error;
 }
 /* The queue has taken over the given value, and left an older one there. Its arrays are memory for the next copies. */
@@ -112,7 +116,7 @@ static inline void TakeOlderValue(struct QueueWait* wait, int type, char* datum,
         void** older = (void**)(given + row->place);
         if (row->type != type)
             continue;
-        if (StaysInValue(row, datum)) {
+        if (*copy) {
             *copy = *older;
             continue;
         }

@@ -485,7 +485,7 @@ static std::string CallersSide(const UnitLayout& layout, const UnitCall& call, u
     const CallPlaces places(layout, call.name, number);
     const CallPlace& place = places.First();
     std::string results = places.Table(), params, body, shared, names, checks;
-    bool takesRecords = false;  // commas in (struct Point){7, 8} would end the argument of a macro
+    bool takesRecords = false;  // commas in (struct Point){7, 8} would end the argument of a macro, so it has no names from there on
     for (uint32_t i = 0; i < call.terminals.size(); i++) {
         const UnitDatum& terminal = call.terminals[i];
         const DatumType& type = terminal.type;
@@ -494,9 +494,9 @@ static std::string CallersSide(const UnitLayout& layout, const UnitCall& call, u
         const bool isAddress = terminal.IsGivenByAddress();
         if (isInput && isWired) {
             params += type.cType + (isAddress ? "* " : " ") + name + ", ";
-            names += name + ", ";
             takesRecords |= !isAddress && type.cType.starts_with("struct ");
-            checks += isAddress ? "CHECK_KEPT(" + name + "), " : "";
+            names += takesRecords ? "" : name + ", ";
+            checks += isAddress && !takesRecords ? "CHECK_KEPT(" + name + "), " : "";
         } else if (isShared && isWired)
             results += "#define " + call.name + "_" + terminal.name + " __extension__ (**(" + type.cType + "**)" + places.Param(terminal.sharedInput) + ")\n";
         else if (isWired)
@@ -515,7 +515,7 @@ static std::string CallersSide(const UnitLayout& layout, const UnitCall& call, u
            "static inline MUST_BE_RETURNED ResumePoint Call_" + call.name + "(" + params + "ResumePoint (*next)(struct QElement*))\n{\n    " + places.Begin() +
            (call.terminals.empty() ? "" : "struct KQParam* call = ") + "BeginCall(" + places.OwnRecord() + ", " +
            std::to_string(call.terminals.size()) + ");\n" + places.Wishes() + body + shared + "    return " + Entrance(call, place) + ";\n}\n" +
-           (checks.empty() || takesRecords ? "" : "#define Call_" + call.name + "(" + names + "next) (" + checks + "Call_" + call.name + "(" + names + "next))\n");
+           (checks.empty() ? "" : "#define Call_" + call.name + "(" + names + (takesRecords ? "...) (" : "next) (") + checks + "Call_" + call.name + "(" + names + (takesRecords ? "__VA_ARGS__))\n" : "next))\n"));
 }
 
 // Returns the code for shared variables: for loading, reserving and disposing of the unit, and for access while it runs.

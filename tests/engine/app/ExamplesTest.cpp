@@ -289,7 +289,9 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    struct LStr** word = 0;\n    return Call_Tell(&word, EndRun);\n}\n",
          ":5: a variable of the function is gone when this value is used"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Tell(text, EndRun); }\n", ":2: Call_Tell needs the address of a kept value"},
-        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Warn(fault, EndRun); }\n", ":2: Call_Warn needs the address of a kept value"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Warn(fault, (struct Spot){7, 8}, EndRun); }\n", ":2: Call_Warn needs the address of a kept value"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    struct Error own = {0};\n    return Call_Warn(&own, (struct Spot){7, 8}, EndRun);\n}\n",
+         ":5: a variable of the function is gone when this value is used"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Sum(&levels, EndRun); }\n",
          ":2: Call_Sum calls an outside function, which needs the text or array itself, without \"&\""},
         {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WriteTo(queue, 500, \"hello\", EndRun); }\n", ":3: argument 3 of WriteTo must be a String"},
@@ -580,7 +582,7 @@ TEST(UnitCode, IsExplained)
     std::ofstream(folder + "/limits.unit") << "kind global\ninput word String\n";
     std::ofstream(folder + "/teller.unit") << "input word String\nclump Main\n";
     std::ofstream(folder + "/mixer.unit") << "input hot DBL\ninput cold DBL 0.5\nclump Main\n";
-    std::ofstream(folder + "/warner.unit") << "cluster point level DBL name String\ninput fault Error\noutput place point\nclump Main\n";
+    std::ofstream(folder + "/warner.unit") << "cluster point level DBL name String\ncluster Spot x I32 y I32\ninput fault Error\ninput spot Spot\noutput place point\nclump Main\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
     const auto compileAs = [&](const std::string& from) {
         return std::string("'") + gSourceFolder + "/tools/unitfile/compile-code' " + header + " " + from + " powerpc-linux-gnu-gcc -O2 -ffreestanding -fno-pic -c -o " + from +

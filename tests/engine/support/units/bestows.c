@@ -34,6 +34,7 @@ static void GiveArraysOfFixedSize(void)
     CHECK(HAS_REALS((*axes)->items[0].places, (3), 0, 0, 0));
     CHECK(!Write_Limits_grades(&grades) && !Read_Limits_grades(&few) && HAS(few, 3, 0, turns, 0) && HAS(grades, 3, 0, turns, 0));
     SetText(&axis_now.name, "axis");
+    CHECK(!Write_Limits_code(&axis_now.name) && !Read_Limits_code(&word) && IsText(word, "axis"));
 }
 
 /* Every tenth line is empty; the others consist of "x". */
