@@ -817,7 +817,7 @@ void Reader::CheckFields() const
         if (m_fields.contains(kept.name))
             names += (names.empty() ? "\"" : ", \"") + kept.name + "\"";
     if (!names.empty())
-        throw std::runtime_error("a field of a cluster and a kept value have the same name: " + names + ". Rename one of both");
+        throw std::runtime_error("a field of a cluster and a kept value have the same name: " + names + ". Rename either");
 }
 
 void Reader::CheckSubroutine() const

@@ -39,7 +39,7 @@ static std::string ReadText(const char* file)
 static UnitDescription ReadUnit(const fs::path& unit)
 {
     return ReadDescription(ReadText(unit.c_str()), [&](const std::string& other) {
-        if (other.find('/') != other.npos)
+        if (const fs::path folder = fs::path(other).parent_path(); !folder.empty() && folder != ".")
             throw std::runtime_error("\"" + other + "\" is in another folder. Give the name alone, and put the unit's two files, or links to them, beside this one");
         const fs::path beside = unit.parent_path() / (other + ".unit");
         if (!fs::exists(beside))
