@@ -549,6 +549,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { _Bool isDone = Call_Tell(&text, EndRun); number = isDone; }\n", ":2: the result of this call only says how the clump continues"},
         {"#include \"mine.h\"\nvoid f(void) { SetText(&text, \"level \" + other); }\n", ":2: C doesn't append to a text by \"+\""},
         {"#include \"mine.h\"\nvoid f(void) { SetText(&text, \"level \" + number); }\n", ":2: C doesn't append to a text by \"+\". AddValue("},
+        {"#include \"mine.h\"\nconst char* f(int place) { return \"off\\0on\" + place; }\n", nullptr, true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { SetText(&text, \"nothing\" + (number ? 2 : 0)); AddBytes(&text, \"JanFebMar\" + number, 3); SetText(&other, \"   \" + number); }\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(void) { SetText(&text, number ? other : \"none\"); }\n", ":2: a String and a C text can't stand for one value"},
         {"#include \"mine.h\"\nstatic int Length(const char* own) { return own[0]; }\nvoid f(void) { number = Length(text); }\n", ":3: text isn't a text of C"},
