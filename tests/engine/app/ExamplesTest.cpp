@@ -334,6 +334,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nstatic struct Reading* Find(int i) { return i ? &best : 0; }\nvoid f(void) { struct Reading *a = Find(1), *b = Find(2); a->level = b->level; }\n", nullptr, true},
         {"#include \"mine.h\"\nstatic double* LevelAt(int i)\n{\n    ResizeArray(&levels, i + 1);\n    return &(*levels)->items[i];\n}\nvoid f(void)\n{\n    double *a = LevelAt(1), *b = LevelAt(2);\n    *a = *b;\n}\n", ":9: warning: LevelAt can add elements", true},
         {"#include \"mine.h\"\nstatic int PlaceOf(int i) { ResizeArray(&levels, i + 1); return i; }\nvoid f(void) { (*levels)->items[PlaceOf(5)]++; }\n", ":3: warning: PlaceOf can add elements", true},
+        {"#include \"mine.h\"\nstatic double* LevelAt(int i) { ResizeArray(&levels, i + 1); return &(*levels)->items[i]; }\nvoid f(void)\n{\n    { double *a = LevelAt(1); *a = 1; }\n    *LevelAt(2) = 2;\n    for (double *a = (*levels)->items; *a; a++) *a = 0;\n}\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(int at)\n{\n    struct LStr** const first = (*lines)->items[0];\n    (*lines)->items[0] = (*lines)->items[at];\n    (*lines)->items[at] = first;\n"
          "    memmove((*lines)->items + at + 1, (*lines)->items + at, sizeof text);\n    (*lines)->items[at] = 0;\n    memmove(&(*levels)->items[at], &(*levels)->items[at + 1], sizeof height);\n}\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(int at)\n{\n    struct LStr** const added = (*lines)->items[at];\n    for (;; at--) {\n        if (!at || number) {\n            (*lines)->items[at] = added;\n"
@@ -520,6 +521,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(unsigned char* own) { own[0] = number & (1 << 3) ? 1 : 0; own[1] = (number >> 9) & 1; own[2] = own[1] & (1 << number); }\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(unsigned char* own) { own[0] = number & (1 << point); }\n", ":2: warning: a Boolean has 8 bits", true},
         {"#include \"mine.h\"\nstruct Bits { unsigned on : 1; };\nunion Status { unsigned char all; struct Bits bits; };\n", ":3: warning: the first bit field is the highest bit here", true},
+        {"#include \"mine.h\"\nunion Status { unsigned char all; struct {\n#if __BYTE_ORDER__ == __ORDER_BIG_ENDIAN__\n    unsigned char rest : 7, on : 1;\n#else\n    unsigned char on : 1, rest : 7;\n#endif\n} bits; };\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(void) { Set_answer(&text); }\n", ":2: argument 1 of Set_answer must be the value itself, not its address"},
         {"#include \"mine.h\"\nvoid f(void) { Set_answer(Get_name); }\n", ":2: \"()\" is missing"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Tell(&text, 0); }\n", ":2: error: the last value must be the function with which the clump continues"},
