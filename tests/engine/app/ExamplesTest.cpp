@@ -262,6 +262,7 @@ TEST(UnitCode, IsExplained)
          "ResumePoint Main(struct QElement* element) { GO_ON }\n", nullptr, true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void)\n{\n    if (number)\n        AppendText(file, text);\n}\n", ":6: warning: AppendText returns an error code", true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { for (int i = 0; i < 3; i++) { WriteText(file, text); } }\n", ":3: warning: WriteText returns an error code", true},
+        {"#include \"mine.h\"\nstatic void ReadBytes(int count) { number += count; }\nvoid f(void) { ReadBytes(7); }\n", nullptr, true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { ReadLines(file, lines); }\n", ":3: warning: this returns an error code if the file can't be read", true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void)\n{\n    struct LStr** given = Get_name();\n    TakeValue(&given, \"%d\", number);\n}\n",
          ":6: a variable of C has no text of its own to change. Copy it to a kept String by CopyValue"},
