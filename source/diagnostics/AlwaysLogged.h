@@ -15,3 +15,7 @@ public:
 private:
     static inline constinit thread_local int s_depth = 0;
 };
+
+// Whether the console shows the calling thread's messages, too:
+//     const Temporarily quiet(&gEchoes, false);
+inline constinit thread_local bool gEchoes = true;

@@ -270,8 +270,6 @@ void ShowLine(const char* text)
     PrintConsoleLine(TextKind::kPlain, "%s", text);
 }
 
-thread_local bool gEchoes = true;  // whether this thread's messages are echoed
-
 void DbgInfo::EchoToConsole(DbgInfoMessage& message) const
 {
     if (!gDebugging || !gEchoes || (!IsFailure() && !gDbgInfoSettings.dprintfConsole))

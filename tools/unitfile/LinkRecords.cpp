@@ -160,28 +160,16 @@ void WriteLinksOfUnit(LinkBlock& block, const UnitDescription& unit)
         block.BeginUnit(MakeQuadChar("BSVR"), reference.library, reference.unit + ".kq", reference.TypeOfUnit()).WriteU32(reference.calls ? kCalls : 0);
 }
 
-static void WritePlaces(JQDataWriter& writer, const std::vector<int32_t>& places)
+static void WritePlace(JQDataWriter& writer, int32_t place)
 {
-    writer.WriteU32(uint32_t(places.size()));
-    for (const int32_t place : places)
-        writer.WriteI32(place);
-}
-static void WritePlace(JQDataWriter& writer, int32_t place) { WritePlaces(writer, {place}); }
-
-// Several lines may name the same function.
-static std::vector<int32_t> PlacesOf(const OutsideFunction& function, const UnitDescription& unit, const UnitLayout& layout)
-{
-    std::vector<int32_t> places;
-    for (uint32_t i = 0; i < unit.functions.size(); i++)
-        if (unit.functions[i].library == function.library && unit.functions[i].function == function.function)
-            places.push_back(layout.Function(i).place);
-    return places;
+    writer.WriteU32(1);
+    writer.WriteI32(place);
 }
 
-static void WriteFunction(LinkBlock& block, const OutsideFunction& function, const std::vector<int32_t>& places)
+static void WriteFunction(LinkBlock& block, const OutsideFunction& function, int32_t place)
 {
     JQDataWriter& writer = block.Begin(MakeQuadChar("DSEF"), QualifiedName(function.library), FileBeside(function.library));
-    WritePlaces(writer, places);
+    WritePlace(writer, place);
     writer.WritePStrFromNarrow(function.function, 2);
     writer.WriteU8(0);  // the library's name is whole
     writer.WriteU8(0);  // C calling convention
@@ -200,11 +188,8 @@ void WriteLinksOfDataSpace(LinkBlock& block, const UnitDescription& unit, const 
     for (const OtherLink& link : unit.otherLinks)
         if (link.kept >= 0)
             WriteNode(block, link, layout.Kept(uint32_t(link.kept)));
-    for (uint32_t i = 0; i < unit.functions.size(); i++) {
-        const std::vector<int32_t> places = PlacesOf(unit.functions[i], unit, layout);
-        if (places[0] == layout.Function(i).place)  // the engine would report a second record for the same function as redundant
-            WriteFunction(block, unit.functions[i], places);
-    }
+    for (uint32_t i = 0; i < unit.functions.size(); i++)
+        WriteFunction(block, unit.functions[i], layout.Function(i).place);
     for (uint32_t i = 0; i < unit.references.size(); i++) {
         const StaticReference& reference = unit.references[i];
         const ReferencePlace place = layout.Reference(i);

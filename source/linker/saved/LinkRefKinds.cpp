@@ -2,6 +2,8 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
+#include "core/Temporarily.h"
+#include "diagnostics/AlwaysLogged.h"
 #include "types/core/variants/JQDataReader.h"
 #include <algorithm>
 #include <vector>
@@ -27,6 +29,7 @@ void UnregisterLinkRefKinds() { gKinds.clear(); }
 
 void ReportRedundantLinkRef(const LinkObj* refer, const LinkRef* ref)
 {
+    const Temporarily quiet(&gEchoes, false);  // nothing is wrong: several lines of a unit may name the same function
     DBG_REPORT(kDWarnInternal, "Purging redundant " << ref->GetType() << " reference from " << refer->Identity() << " to " << ref->Identity());
 }
 

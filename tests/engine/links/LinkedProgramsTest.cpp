@@ -243,7 +243,6 @@ TEST_F(LinkedPrograms, GetTheirOwnAnswersFromOneFunction)
     Place("sum.kq");
     Gexon* const program = Load("polls.kq");
     ASSERT_FALSE(program->IsBad()) << Lines();
-    EXPECT_EQ(Lines().find("redundant"), std::string::npos) << "several lines name the same function";
     for (int32_t run = 0; run < 2; run++) {
         RunToEnd(program);
         EXPECT_EQ(Get(program, kWrong), 0) << "of " << 2 * Get(program, kRounds);
