@@ -696,6 +696,7 @@ TEST(UnitCode, IsExplained)
     HostCommand unended(compile);
     EXPECT_EQ(unended.EndByItself(), 0);
     EXPECT_NE(unended.Seen().find(source + ":8:16: warning: the next case follows, too. \"break;\" is missing"), std::string::npos) << unended.Seen();
+        {"#include \"mine.h\"\nint f(int own)\n{\n    switch (own) {\n    case 0:\n        number = 1;\n        /* no break */\n    case 1:\n        number++;\n    }\n    return own;\n}\n", nullptr, true},
     EXPECT_EQ(unended.Seen().find(":6:"), std::string::npos) << unended.Seen();
 
     // Macros of unitfile/ use the fields of texts and arrays, too.
