@@ -567,6 +567,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nstatic void Show(struct LStr** name, double* own) { Print(\"%H %f\", name, own[0]); }\nvoid f(void) { Show(text, levels); }\n", ":3: levels isn't an array of C"},
         {"\xEF\xBB\xBF#include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
         {"/* steps */ #include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
+        {"#include \"mine.h\"\nint f(int own)\n{\n    switch (own) {\n    case 0:\n        number = 1;\n        /* no break */\n    case 1:\n        number++;\n    }\n    return own;\n}\n", nullptr, true},
         {"#include \"beside.h\"\n// #include \"mine.h\"\nint f(void) { return 0; }\n", ": error: #include \"mine.h\" is missing"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\n/* int number, or\n %zu */ void f(long long a) { Print(\"%-5.1f%% int number %lld\", number * .5, a); } // Print(\"%n\")\n", nullptr, true},
     };
@@ -696,7 +697,6 @@ TEST(UnitCode, IsExplained)
     HostCommand unended(compile);
     EXPECT_EQ(unended.EndByItself(), 0);
     EXPECT_NE(unended.Seen().find(source + ":8:16: warning: the next case follows, too. \"break;\" is missing"), std::string::npos) << unended.Seen();
-        {"#include \"mine.h\"\nint f(int own)\n{\n    switch (own) {\n    case 0:\n        number = 1;\n        /* no break */\n    case 1:\n        number++;\n    }\n    return own;\n}\n", nullptr, true},
     EXPECT_EQ(unended.Seen().find(":6:"), std::string::npos) << unended.Seen();
 
     // Macros of unitfile/ use the fields of texts and arrays, too.
