@@ -567,7 +567,6 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nstatic void Show(struct LStr** name, double* own) { Print(\"%H %f\", name, own[0]); }\nvoid f(void) { Show(text, levels); }\n", ":3: levels isn't an array of C"},
         {"\xEF\xBB\xBF#include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
         {"/* steps */ #include \"mine.h\"\nint f(void) { return 0; }\n", nullptr, true},
-        {"#include \"mine.h\"\nint f(int own)\n{\n    switch (own) {\n    case 0:\n        number = 1;\n        /* no break */\n    case 1:\n        number++;\n    }\n    return own;\n}\n", nullptr, true},
         {"#include \"beside.h\"\n// #include \"mine.h\"\nint f(void) { return 0; }\n", ": error: #include \"mine.h\" is missing"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\n/* int number, or\n %zu */ void f(long long a) { Print(\"%-5.1f%% int number %lld\", number * .5, a); } // Print(\"%n\")\n", nullptr, true},
     };
@@ -693,10 +692,11 @@ TEST(UnitCode, IsExplained)
     EXPECT_NE(beyond.Seen().find(source + ":2:65: warning: iteration 8 invokes undefined behavior: an index"), std::string::npos) << beyond.Seen();
 
     std::ofstream(source) << "#include \"mine.h\"\nvoid f(void)\n{\n    switch (number) {\n    case 0:\n        number = 1;  // falls through\n"
-                             "    case 1:\n        number = 2;\n    case 2:\n        number = 3;\n    }\n}\n";
+                             "    case 1:\n        number = 2;\n    case 2:\n        number = 3;  /* no break */\n    case 3:\n        number = 4;\n    }\n}\n";
     HostCommand unended(compile);
     EXPECT_EQ(unended.EndByItself(), 0);
     EXPECT_NE(unended.Seen().find(source + ":8:16: warning: the next case follows, too. \"break;\" is missing"), std::string::npos) << unended.Seen();
+    EXPECT_EQ(unended.Seen().find("the next case"), unended.Seen().rfind("the next case")) << unended.Seen();
     EXPECT_EQ(unended.Seen().find(":6:"), std::string::npos) << unended.Seen();
 
     // Macros of unitfile/ use the fields of texts and arrays, too.
