@@ -684,12 +684,14 @@ TEST(UnitCode, IsExplained)
     EXPECT_EQ(reentrant.Seen(), source + ":5: warning: all callers share the variable now. Each has kept values of its own\n");
 
     // A kept array of a fixed size gets the warning that C's arrays get.
-    std::ofstream(unit) << "keep levels DBL[9]\nkeep number I32\nclump Main\n";
+    std::ofstream(unit) << "keep levels DBL[9]\nkeep words String[7]\nkeep number I32\nclump Main\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
-    std::ofstream(source) << "#include \"mine.h\"\nvoid f(void) { for (int i = 1; i <= 9; i++) (*levels)->items[i] = i; }\n";
+    std::ofstream(source) << "#include \"mine.h\"\nvoid f(void) { for (int i = 1; i <= 9; i++) (*levels)->items[i] = i; }\n"
+                             "void g(void)\n{\n    for (int i = 1; i <= 7; i++)\n        SetText(&(*words)->items[i], \"\");\n}\n";
     HostCommand beyond(compile);
     EXPECT_EQ(beyond.EndByItself(), 0);
     EXPECT_NE(beyond.Seen().find(source + ":2:65: warning: iteration 8 invokes undefined behavior: an index"), std::string::npos) << beyond.Seen();
+    EXPECT_NE(beyond.Seen().find(source + ":5:23: warning: iteration 6 invokes undefined behavior: an index"), std::string::npos) << beyond.Seen();
 
     std::ofstream(source) << "#include \"mine.h\"\nvoid f(void)\n{\n    switch (number) {\n    case 0:\n        number = 1;  // falls through\n"
                              "    case 1:\n        number = 2;\n    case 2:\n        number = 3;  /* no break */\n    case 3:\n        number = 4;\n    }\n}\n";
