@@ -522,6 +522,8 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(int* own)\n{\n    int all[5];\n    for (int i = 0; i <= 5; i++)\n        all[i] = own[i];\n    own[0] = all[number];\n}\n", ":6:16: warning: iteration 5 invokes undefined behavior: an index or a number is too large", true},
         {"#include \"mine.h\"\nvoid f(unsigned char* own) { own[0] = number & (1 << 3) ? 1 : 0; own[1] = (number >> 9) & 1; own[2] = own[1] & (1 << number); }\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(unsigned char* own) { own[0] = number & (1 << point); }\n", ":2: warning: a Boolean has 8 bits", true},
+        {"#include \"mine.h\"\nvoid f(unsigned char* own) { own[0] = queue & (1 << 12); }\n", ":2: warning: a Boolean has 8 bits", true},
+        {"#include \"mine.h\"\nvoid f(unsigned char* own) { own[0] = number & (1 << 7); }\n", nullptr, true},
         {"#include \"mine.h\"\nstatic int Mask(int i) { return 1 << i; }\nvoid f(unsigned char* own) { own[0] = own[1] & Mask(point); }\n", nullptr, true},
         {"#include \"mine.h\"\nstruct Bits { unsigned on : 1; };\nunion Status { unsigned char all; struct Bits bits; };\n", ":3: warning: the first bit field is the highest bit here", true},
         {"#include \"mine.h\"\nunion Status { unsigned char all; struct {\n#if __BYTE_ORDER__ == __ORDER_BIG_ENDIAN__\n    unsigned char rest : 7, on : 1;\n#else\n    unsigned char on : 1, rest : 7;\n#endif\n} bits; };\n", nullptr, true},
