@@ -524,6 +524,8 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(int* own)\n{\n    int all[5];\n    for (int i = 0; i <= 5; i++)\n        all[i] = own[i];\n    own[0] = all[number];\n}\n", ":6:16: warning: iteration 5 invokes undefined behavior: an index or a number is too large", true},
         {"#include \"mine.h\"\nvoid f(unsigned char* own) { own[0] = number & (1 << 3) ? 1 : 0; own[1] = (number >> 9) & 1; own[2] = own[1] & (1 << number); }\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(unsigned char* own) { own[0] = number & (1 << point); }\n", ":2: warning: a Boolean has 8 bits", true},
+        {"#include \"mine.h\"\nvoid f(unsigned char* own) { own[0] = queue & (1 << 12); }\n", ":2: warning: a Boolean has 8 bits", true},
+        {"#include \"mine.h\"\nvoid f(unsigned char* own) { own[0] = number & (1 << 7); }\n", nullptr, true},
         {"#include \"mine.h\"\nstatic int Mask(int i) { return 1 << i; }\nvoid f(unsigned char* own) { own[0] = own[1] & Mask(point); }\n", nullptr, true},
         {"#include \"mine.h\"\nstruct Bits { unsigned on : 1; };\nunion Status { unsigned char all; struct Bits bits; };\n", ":3: warning: the first bit field is the highest bit here", true},
         {"#include \"mine.h\"\nunion Status { unsigned char all; struct {\n#if __BYTE_ORDER__ == __ORDER_BIG_ENDIAN__\n    unsigned char rest : 7, on : 1;\n#else\n    unsigned char on : 1, rest : 7;\n#endif\n} bits; };\n", nullptr, true},
@@ -686,18 +688,21 @@ TEST(UnitCode, IsExplained)
     EXPECT_EQ(reentrant.Seen(), source + ":5: warning: all callers share the variable now. Each has kept values of its own\n");
 
     // A kept array of a fixed size gets the warning that C's arrays get.
-    std::ofstream(unit) << "keep levels DBL[9]\nkeep number I32\nclump Main\n";
+    std::ofstream(unit) << "keep levels DBL[9]\nkeep words String[7]\nkeep number I32\nclump Main\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
-    std::ofstream(source) << "#include \"mine.h\"\nvoid f(void) { for (int i = 1; i <= 9; i++) (*levels)->items[i] = i; }\n";
+    std::ofstream(source) << "#include \"mine.h\"\nvoid f(void) { for (int i = 1; i <= 9; i++) (*levels)->items[i] = i; }\n"
+                             "void g(void)\n{\n    for (int i = 1; i <= 7; i++)\n        SetText(&(*words)->items[i], \"\");\n}\n";
     HostCommand beyond(compile);
     EXPECT_EQ(beyond.EndByItself(), 0);
     EXPECT_NE(beyond.Seen().find(source + ":2:65: warning: iteration 8 invokes undefined behavior: an index"), std::string::npos) << beyond.Seen();
+    EXPECT_NE(beyond.Seen().find(source + ":5:23: warning: iteration 6 invokes undefined behavior: an index"), std::string::npos) << beyond.Seen();
 
     std::ofstream(source) << "#include \"mine.h\"\nvoid f(void)\n{\n    switch (number) {\n    case 0:\n        number = 1;  // falls through\n"
-                             "    case 1:\n        number = 2;\n    case 2:\n        number = 3;\n    }\n}\n";
+                             "    case 1:\n        number = 2;\n    case 2:\n        number = 3;  /* no break */\n    case 3:\n        number = 4;\n    }\n}\n";
     HostCommand unended(compile);
     EXPECT_EQ(unended.EndByItself(), 0);
     EXPECT_NE(unended.Seen().find(source + ":8:16: warning: the next case follows, too. \"break;\" is missing"), std::string::npos) << unended.Seen();
+    EXPECT_EQ(unended.Seen().find("the next case"), unended.Seen().rfind("the next case")) << unended.Seen();
     EXPECT_EQ(unended.Seen().find(":6:"), std::string::npos) << unended.Seen();
 
     // Macros of unitfile/ use the fields of texts and arrays, too.
