@@ -596,8 +596,7 @@ TEST_F(ReferencesRun, AReferenceOutlivesItsCall)
     DataSpace* const call = PxCallerDS(ref);
     EXPECT_EQ(call->Header()->unit->m_identity.FileName(), "endless.kq.ProxyCaller") << "hosts see a wrong name for the unit's caller";
     std::thread caller([&] { result = CallReservedKQRefv(ref, {}); });
-    const auto* const async = static_cast<const ProxyCallerAsyncRef*>(call->Header()->proxyCallerRef);
-    RunUntil([&] { return async->InSyncGo(); });
+    RunUntil([] { return Get(FindKQByName("endless.kq"), 0) > 0; });  // a call that is only about to begin can't be stopped
     ProxyCallerAsyncRef* second = nullptr;
     EXPECT_EQ(CallReservedKQRefv(ref, {}), kWrongStateErr);
     EXPECT_EQ(KQRefStartProxyCall(ref, &second), kWrongStateErr);
