@@ -42,7 +42,7 @@ static inline int ReadFileAs(struct PathRef* path, int byLines, int isText, void
     if (byLines && !*lines)  /* room for one text, as programs read a heading without asking for the size */
         FlatHandleResize(sizeof(struct LStr**), sizeof(struct StringArray), to, 1, 1);
     if (isText)
-        DropByteOrderMark(!byLines ? *(void**)to : *lines ? (**lines)->items[0] : 0);
+        DropByteOrderMark(!byLines ? *(void**)to : *lines && (**lines)->size[0] ? (**lines)->items[0] : 0);
     return error == 4 ? 0 : error;
 }
 
