@@ -6,7 +6,6 @@
 #include <cerrno>
 #include <csignal>
 #include <ctime>
-#include <optional>
 #include <random>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -15,24 +14,8 @@
 
 class HeldUpThreads {
 public:
-    explicit HeldUpThreads(uint32_t seed) : m_random(seed)
-    {
-        struct sigaction held{};
-        held.sa_handler = [](int) {
-            const int error = errno;
-            const timespec time{0, long(s_microseconds.load()) * 1000};
-            nanosleep(&time, nullptr);
-            errno = error;
-        };
-        held.sa_flags = SA_RESTART;
-        sigaction(kHold, &held, nullptr);
-        m_thread.emplace([this] { Run(); });
-    }
-    ~HeldUpThreads()
-    {
-        m_isOver = true;
-        m_thread.reset();
-    }
+    explicit HeldUpThreads(uint32_t seed) : m_random(seed) {}
+    ~HeldUpThreads() { m_isOver = true; }
     HeldUpThreads(const HeldUpThreads&) = delete;
 
 private:
@@ -51,6 +34,15 @@ private:
     }
     void Run()
     {
+        struct sigaction held{};
+        held.sa_handler = [](int) {
+            const int error = errno;
+            const timespec time{0, long(s_microseconds.load()) * 1000};
+            nanosleep(&time, nullptr);
+            errno = error;
+        };
+        held.sa_flags = SA_RESTART;
+        sigaction(kHold, &held, nullptr);
         for (; !m_isOver; ThSleep(1 + int32_t(m_random() % 3))) {
             s_microseconds = 1u << m_random() % 14;  // up to 8 ms; mostly far less
             if (const int32_t thread = AnyOther())
@@ -61,7 +53,7 @@ private:
     static inline std::atomic<uint32_t> s_microseconds = 0;
     std::minstd_rand m_random;
     std::atomic<bool> m_isOver = false;
-    std::optional<EngineThread> m_thread;
+    EngineThread m_thread{[this] { Run(); }};  // the last member, as it uses the others
 };
 
 // Starts other processes that want twice as much processor time as the machine has.

@@ -37,7 +37,7 @@ public:
     int32_t QueryInterface(const _GUID&, void**) override { return kNoInterfaceResult; }
     uint32_t AddRef() override { return 2; }
     uint32_t Release() override { return 1; }
-    int32_t AllocateSamples(int32_t count) override { return samples.assign(count, 0), 0; }
+    int32_t AllocateSamples(int32_t count) override { return samples = std::vector<double>(count), 0; }
     int32_t AccessSamples(WDAccessModes, WDBuffer* buffer) override
     {
         *buffer = {interval, start, kWDNoAccess, int32_t(samples.size()), m_type, samples.data(), 8, 0, this, 4, {}};
