@@ -212,7 +212,7 @@ TEST_F(Service, SaysWhyItHasNoLog)
     PutPrefs("[jqrt]\nRT_FPProtocol.Port=0\n");
     fs::create_directories(m_root.HostPath() / "c/tmp");
     GiveAway();
-    fs::permissions(m_root.HostPath() / "c/tmp", fs::perms::none);
+    fs::permissions(m_root.HostPath() / "c/tmp", fs::perms::owner_read);
     HostCommand engine("exec " + AsUser(EngineHere()));
     EXPECT_TRUE(engine.WaitFor("The log can't be written: /c/tmp/")) << engine.Seen();
     EXPECT_THAT(engine.Seen(), HasSubstr("_cur.txt (Permission denied)"));
