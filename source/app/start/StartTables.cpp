@@ -420,6 +420,7 @@ std::vector<StartStep> AppSteps()
         {"refnums of occurrences", [] { return RegisterIsARefnumFunction(kRefOccurrence, IsOccurRefNum); }},
         // their library is loaded with the first FIFO
         {"refnums of FIFOs", [] { return RegisterIsARefnumFunction(kRefFIFO, IsFIFORefNum); }},
+        {"refnums of values", [] { return RegisterIsARefnumFunction(kRefDataValue, IsDataValRefNum); }},
         {"refnums of connections", RegisterConnectionRefnums},
         {"reference objects", InitRefObjects, DisposeAllRefObjs},
         {"application facts", ReadAppFacts},

@@ -1,4 +1,4 @@
-// Seconds since the machine started. Unlike the time of day, nobody can set them. For limits longer than 24 days, the
+// Seconds since the engine started. Unlike the time of day, nobody can set them. For limits longer than 24 days, the
 // largest difference between two times of MilliSecs.
 #pragma once
 #include "core/times/Clock.h"
@@ -18,7 +18,7 @@ inline int64_t SecsAheadOfUptime()
 }
 
 inline uint32_t UptimeToSecs(uint32_t uptimeInSecs) { return uint32_t(uptimeInSecs + SecsAheadOfUptime()); }
-// Returns 0 for a time before the machine started. Such times begin again at 0 in 2040, so this takes the latest moment that
+// Returns 0 for a time before the engine started. Such times begin again at 0 in 2040, so this takes the latest moment that
 // fits and isn't more than a day ahead.
 inline uint32_t SecsToUptime(uint32_t secondsSince1904)
 {

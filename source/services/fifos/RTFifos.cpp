@@ -7,7 +7,6 @@
 #include "core/threads/Lock.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DSHeader.h"
-#include "objects/IsARefnum.h"
 #include "services/fifos/FifoLibrary.h"
 #include "services/fifos/WaveformTranslator.h"
 #include "text/strings/StringUtils.h"
@@ -18,8 +17,6 @@
 #include <memory>
 #include <optional>
 #include <utility>
-
-constexpr int32_t kFifoRefKind = 33;
 
 namespace {
 
@@ -140,8 +137,7 @@ MgErr RTFIFOSysInit()
         DBG_REPORT(kDWarn, "Can't create FIFO Refnum Cookie Jar");
         return kMemErr;
     }
-    const MgErr err = RegisterIsARefnumFunction(kFifoRefKind, IsFIFORefNum);
-    return err ? err : LoadFifoLibrary();
+    return LoadFifoLibrary();
 }
 
 // -- Creating

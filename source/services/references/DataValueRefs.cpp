@@ -7,7 +7,6 @@
 #include "core/threads/Lock.h"
 #include "data/space/DataSpaceOps.h"
 #include "exec/dataspace/DSHeader.h"
-#include "objects/IsARefnum.h"
 #include "services/errors/ErrorClusters.h"
 #include "services/references/VarStore.h"
 #include "types/core/DSTM.h"
@@ -23,7 +22,6 @@ static std::map<JQContext*, std::unique_ptr<VarStore>> gVarStores;
 
 static VarStore* GetVarStore(OrNull<JQContext*> context)  // null if there is no memory
 {
-    constexpr int32_t kDataValueRefKind = 32;
     VarStore* store = nullptr;
     const MgErr err = CodeOf([&]() -> MgErr {
         const std::lock_guard lock(gVarStoresMutex);
@@ -31,7 +29,7 @@ static VarStore* GetVarStore(OrNull<JQContext*> context)  // null if there is no
         if (!place)
             place = VarStore::New();
         store = place.get();
-        return store ? RegisterIsARefnumFunction(kDataValueRefKind, IsDataValRefNum) : kMemErr;
+        return store ? kNoErr : kMemErr;
     });
     if (err)
         DBG_REPORT(kDPrintf, "VarStore map error " << err);

@@ -940,10 +940,11 @@ TEST_F(ReferencesRun, WhatIsStillOpenEndsWithTheEngine)
 
 }  // namespace
 
-// The library for such references is loaded with the first one.
-TEST_F(ReferencesRun, MayBeThoseOfFifosThatNobodyHasMade)
+// The library of FIFOs and the store of values begin with the first reference.
+TEST_F(ReferencesRun, MayBeThoseOfFifosAndValuesThatNobodyHasMade)
 {
     m_lines.Take();
-    EXPECT_FALSE(CallIsARefnumFunction(kRefFIFO, GetMyComputerJQContext(), 77, 0));
+    for (const RefnumKind kind : {kRefFIFO, kRefDataValue})
+        EXPECT_FALSE(CallIsARefnumFunction(kind, GetMyComputerJQContext(), 77, 0)) << kind;
     EXPECT_EQ(Lines().find("bad refnum kind"), std::string::npos);
 }
