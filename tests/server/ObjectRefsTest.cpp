@@ -247,11 +247,12 @@ TEST_F(ObjectRefs, ClientsMaySayThatAMethodHasNoResult)
     constexpr int32_t kUnitClass = 2, kAbort = 1004;
     uint32_t place = 0;
     JQObjParamRec result;
+    const JQMethCallRec call{.count = 1, .parameters = &result};
     result.data = &place;
     result.type = GetVoidTD();
-    EXPECT_FALSE(BringsOtherTypes(FindMethod(kUnitClass, kAbort), 1, &result));
+    EXPECT_FALSE(BringsOtherTypes(FindMethod(kUnitClass, kAbort), call));
     result.type = GetuL();
-    EXPECT_TRUE(BringsOtherTypes(FindMethod(kUnitClass, kAbort), 1, &result)) << "a result that the method doesn't declare was accepted";
+    EXPECT_TRUE(BringsOtherTypes(FindMethod(kUnitClass, kAbort), call)) << "a result that the method doesn't declare was accepted";
 }
 
 TEST_F(ObjectRefs, WhoShowsThePanelAnswers)

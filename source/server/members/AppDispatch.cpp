@@ -35,7 +35,7 @@ MgErr ThisApp::AppAttrVectorInternal(const PropertyCall& call, VectorOutcome* ou
         const auto property = FindAppProperty(NumberOf(entry));
         if (!call.caller.MayUse(property.flags, !reads))
             return kForbiddenErr;
-        if (!call.caller.isLocal && BringsOtherType(entry, property.TypeFor(reads)))
+        if (BringsOtherType(call.caller, entry, property.TypeFor(reads)))
             return kFailureErr;
         if (reads)
             return AppGetAttribute(*this, property, entry.data, call.caller);
@@ -68,7 +68,7 @@ static MgErr CallMethod(ThisApp& app, const AppMethod& method, const JQMethCallR
             DBG_REPORT(kDPrintf, "AppDoMethod: bad selector: " << method.number);
         return method.notCalled;
     }
-    if (!call.caller.isLocal && BringsOtherTypes(method, call.count, call.parameters))
+    if (BringsOtherTypes(method, call))
         return kFailureErr;
     return CodeOf([&] { return method.call(AppMethodCall(app, call, outcome)); });
 }

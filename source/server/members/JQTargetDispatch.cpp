@@ -34,7 +34,7 @@ static MgErr DoProperty(const JQTargetRef* ref, const Caller& caller, const JQOb
         DBG_REPORT(kDWarn, "DoJQTargetProperty : " << what << " property " << DbgFmtHex(property.number));
         return reads ? property.notRead : property.notWritten;
     }
-    if (!caller.isLocal && BringsOtherType(entry, property.type()))
+    if (BringsOtherType(caller, entry, property.type()))
         return kFailureErr;
     return CodeOf([&] { property.read(*found->GetJQTarget(), ValueCell(entry.data)); });
 }
@@ -64,7 +64,7 @@ static MgErr CallMethod(const JQTargetRef* ref, const JQMethCallRec& call, Metho
             DBG_REPORT(kDWarn, "JQTargetRefDoMethodSub : Unknown JQTarget method");
         return method.notCalled;
     }
-    if (!call.caller.isLocal && BringsOtherTypes(method, call.count, call.parameters))
+    if (BringsOtherTypes(method, call))
         return kFailureErr;
     return CodeOf([&] { return method.call(JQTargetMethodCall(*found->GetJQTarget(), call, outcome)); });
 }

@@ -73,7 +73,7 @@ static MgErr DoProperty(KQRef* ref, ServedKQ& served, bool& reserved, const Call
         return kForbiddenErr;
     if (const MgErr err = CheckMember(unit, property.flags, text))
         return err;
-    if (!caller.isLocal && BringsOtherType(entry, property.TypeFor(reads)))
+    if (BringsOtherType(caller, entry, property.TypeFor(reads)))
         return kFailureErr;
     return reads ? KQGetAttribute(ref, property, entry.data) : KQSetAttribute(ref, property, entry.data);
 }
@@ -150,7 +150,7 @@ static MgErr CallMethod(KQRef* ref, Gexon* unit, const KQMethod& method, const J
             return err;
     if (const MgErr err = CheckMember(unit, method.flags, outcome->errorText))
         return err;
-    if (!call.caller.isLocal && method.call && BringsOtherTypes(method, call.count, call.parameters))
+    if (method.call && BringsOtherTypes(method, call))
         return kFailureErr;
     const MgErr err = CodeOf([&] { return ::KQDoMethod(ref, method, call, outcome); });
     CheckStillThere(served, number, unit);

@@ -68,9 +68,9 @@ bool IsLaidOutAs(const TDR& type, const TDR& other)
     return differsInItems || !(type.CmpTD(other, kCmpAnyTypedef) & ~(kDiffSlight | kDiffEnumItems));
 }
 
-bool BringsOtherType(const JQObjParamRec& entry, const TDR& declaredOrNone)
+bool BringsOtherType(const Caller& caller, const JQObjParamRec& entry, const TDR& declaredOrNone)
 {
-    return declaredOrNone && entry.data && !IsLaidOutAs(entry.type, declaredOrNone);
+    return !caller.isLocal && declaredOrNone && entry.data && !IsLaidOutAs(entry.type, declaredOrNone);
 }
 
 const TDR& TypeOfProperty(int32_t classId, const JQObjParamRec& entry)
@@ -103,14 +103,14 @@ MethodFacts FindMethod(int32_t classId, uint32_t method)
     return {method, {}, kOfPanel, FindMethodOwner(classId, method) ? kIsDone : kNoMethod};
 }
 
-bool BringsOtherTypes(const MethodFacts& method, int32_t count, const JQObjParamRec* parameters)
+bool BringsOtherTypes(const MethodFacts& method, const JQMethCallRec& call)
 {
-    const auto isOther = [](const JQObjParamRec& entry, const TDR& declared) {
+    const auto isOther = [&](const JQObjParamRec& entry, const TDR& declared) {
         // Where the method declares no type, e.g. for a missing result, the client may only pass void.
-        return declared ? BringsOtherType(entry, declared) : entry.data && !entry.type.IsVoid();
+        return declared ? BringsOtherType(call.caller, entry, declared) : entry.data && !entry.type.IsVoid();
     };
-    for (int32_t i = 0; i < count; i++)
-        if (isOther(parameters[i], method.TypeOf(i)))
+    for (int32_t i = 0; !call.caller.isLocal && i < call.count; i++)
+        if (isOther(call.parameters[i], method.TypeOf(i)))
             return true;
     return false;
 }

@@ -32,9 +32,9 @@ bool AnyAttrFlag(int32_t classId, PropertyVector vector, MemberFlags mask);
 bool IsLaidOutAs(const TDR& type, const TDR& other);
 // Clients on other machines send the types of values along. For properties and methods of the
 // engine itself these must be laid out as the declared types; otherwise the engine would write past
-// the value. These functions tell whether a type differs.
-bool BringsOtherType(const JQObjParamRec& entry, const TDR& declaredOrNone);  // declaredOrNone: null accepts any
-bool BringsOtherTypes(const MethodFacts& method, int32_t count, const JQObjParamRec* parameters);
+// the value. These functions tell whether a client's type differs. Types of local callers are trusted.
+bool BringsOtherType(const Caller& caller, const JQObjParamRec& entry, const TDR& declaredOrNone);  // declaredOrNone: null accepts any
+bool BringsOtherTypes(const MethodFacts& method, const JQMethCallRec& call);
 
 // These return the type that the entry gives, or else the declared type, for which compiled code
 // has made room. Null if neither is known.

@@ -1,6 +1,7 @@
 // Short sequences that any client can send: it opens applications and units, sets them up, and uses what it was given.
 #include "engine/support/RunningEngine.h"
 #include "loading/KQFileFacts.h"
+#include "server/JQTargetRef.h"
 #include "server/members/Members.h"
 #include "server/properties/ValueCell.h"
 #include "server/refs/KQRef.h"
@@ -136,6 +137,44 @@ TEST_F(ServedClients, ReadPropertiesOfObjectsByPaths)
     uint8_t runsHere = 0;
     EXPECT_EQ(Property(ref, 582, &runsHere, true), kNotInThisSystemErr);
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
+}
+
+// The engine writes a value as its own type says, so a client on another machine can't give the place another one. Those of programs were
+// checked when they were compiled.
+TEST_F(ServedClients, CannotChooseTheTypesOfValues)
+{
+    constexpr uint32_t kName = 500, kApplication = 623, kVersion = 2, kTarget = 131, kClassName = 0x5D37C000;
+    constexpr int32_t kAbort = 1004, kIsUnit = 2056, kResolvePath = 0x5D37C005;
+    Place("sum.kq");
+    const uint32_t unit = Open("/c/sum.kq");
+    for (const Caller& caller : {kLocalCaller, Caller{}}) {
+        const auto read = [&](std::vector<uint32_t> path, const TDR& type, void* place) {
+            path.insert(path.begin(), uint32_t(path.size()));
+            JQObjParamRec entry{.flags = kParamIsRead | kParamHasPath, .path = path.data(), .type = type, .data = place};
+            VectorOutcome outcome;
+            EXPECT_EQ(KQRefAttrVector(unit, {{&entry, 1}, caller}, &outcome), kNoErr);
+            return outcome.error;
+        };
+        uint32_t target = 0, result = 0;
+        EXPECT_EQ(read({kApplication, kTarget}, GetJQJQTargetObjRefTD(), &target), kNoErr);
+        TextValue text;
+        JQObjParamRec parameters[3];
+        parameters[0].type = GetuB(), parameters[0].data = &result;
+        const auto call = [&](int32_t method) { return JQMethCallRec{.method = method, .count = 3, .parameters = parameters, .caller = caller}; };
+        MethodOutcome outcome;
+        const std::pair<const char*, MgErr> answers[] = {
+            {"a unit's property", read({kName}, GetuB(), text.Place())},
+            {"the application's property", read({kApplication, kVersion}, GetuB(), text.Place())},
+            {"the target's property", read({kApplication, kTarget, kClassName}, GetuB(), text.Place())},
+            {"a unit's method", KQRefDoMethod(unit, call(kAbort))},
+            {"the application's method", JQAppRefDoMethod(kLocalAppRef, call(kIsUnit))},
+            {"the target's method", JQTargetRefDoMethodEntry(target, kClassTarget, call(kResolvePath), &outcome)},
+        };
+        for (const auto& [member, err] : answers)
+            EXPECT_EQ(err == kFailureErr, !caller.isLocal) << member << " answered " << err;
+        EXPECT_EQ(JQTargetRefRelease(target), kNoErr);
+    }
+    EXPECT_EQ(KQRefRelease(unit), kNoErr);
 }
 
 TEST_F(ServedClients, ReadTheDataOfSimulations)
