@@ -64,12 +64,13 @@ MgErr SaveSetting(SettingId id)
 
 // -- Texts and paths
 
-static AccessSetting gAccess[] = {{209, "c+*", kOnlyThisMachine}, {210, "+*", kNoUnits}, {233, "+*", kOnlyThisMachine}};
+static AccessSetting gAccess[] = {
+    {kPanelAccessSetting, "c+*", kOnlyThisMachine}, {kPanelUnitsSetting, "+*", kNoUnits}, {kHostAccessSetting, "+*", kOnlyThisMachine}};
 struct ApplicationPath {
     int32_t number;
     PathRef path;
 };
-static ApplicationPath gApplicationPaths[] = {{235, {}}, {237, {}}};
+static ApplicationPath gApplicationPaths[] = {{kApplicationPathSetting, {}}, {kApplicationFolderSetting, {}}};
 static std::string gSourceControlFolder = ".svn";  // if empty, no folder is skipped
 
 AccessSetting* GetAccessSetting(SettingNumber number)
@@ -120,7 +121,7 @@ static void ReadNumbers()
             gValues[i] = value;
     }
     if (!GetSetting("honorOffScreenSettings"))
-        SetSetting(29, false);
+        SetSetting(kOffScreenSetting, false);
     int32_t isOn = 0;  // older settings files have a Boolean here, not a number
     if (!CfgGetDefault(kCfgBool, "asynchWiresEnabled", &isOn) && GetSetting("asynchWiresEnabled") == GetDefaultSetting("asynchWiresEnabled"))
         SetSetting("asynchWiresEnabled", isOn);

@@ -43,8 +43,7 @@ void SetSetting(SettingId id, int32_t value);  // for this run only
 // Saves the present value in the preference file for the next run. A value equal to the default is removed from the file.
 [[nodiscard]] MgErr SaveSetting(SettingId id);
 
-// A list of access rules, each "+" or "-" and a host, or "*" for all hosts. The settings are 209 (web clients), 210 (the
-// units that web clients see) and 233 (development hosts and remote panels). `rules` is null if the list isn't set or no
+// A list of access rules, each "+" or "-" and a host, or "*" for all hosts. `rules` is null if the list isn't set or no
 // settings have been read.
 struct AccessSetting {
     int32_t number;
@@ -52,9 +51,9 @@ struct AccessSetting {
     ConstPStr closed;  // used in place of rules that can't be read
     CPStrHandle rules = nullptr, defaultRules = nullptr;
 };
-AccessSetting* GetAccessSetting(SettingNumber number);  // null for numbers other than 209, 210 and 233
+AccessSetting* GetAccessSetting(SettingNumber number);  // null unless it is kPanelAccessSetting, kPanelUnitsSetting or kHostAccessSetting
 
-PathRef* GetApplicationPathSetting(SettingNumber number);  // null for numbers other than 235 and 237
+PathRef* GetApplicationPathSetting(SettingNumber number);  // null unless it is kApplicationPathSetting or kApplicationFolderSetting
 
 // Source-control systems keep copies of units in folders of their own. The search for units skips these folders.
 bool IsSkippedSourceControlFolder(const std::string& name);

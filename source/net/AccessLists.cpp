@@ -304,8 +304,8 @@ static MgErr BuildListOfSetting(int32_t number, UHandle* list)
     return setting ? BuildAccessList(list, setting->rules) : kArgErr;
 }
 
-MgErr BuildHostAccessList(UHandle* list) { return BuildListOfSetting(233, list); }
-MgErr BuildPanelAccessList(UHandle* list) { return BuildListOfSetting(209, list); }
+MgErr BuildHostAccessList(UHandle* list) { return BuildListOfSetting(kHostAccessSetting, list); }
+MgErr BuildPanelAccessList(UHandle* list) { return BuildListOfSetting(kPanelAccessSetting, list); }
 
 int32_t JQSTcpAccessAllowed(const char* addressText)
 {

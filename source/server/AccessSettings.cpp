@@ -47,7 +47,7 @@ static bool IsPattern(AccessListKind kind, CPStrHandle one)
 // Reports patterns that can't be used. Without memory for the report the patterns apply all the same.
 void TellOfUnusablePatterns(SettingNumber setting, OrNull<CPStrHandle> patterns)
 {
-    const bool areUnits = setting == 182 || setting == 210;
+    const bool areUnits = setting == kClientUnitsSetting || setting == kPanelUnitsSetting;
     (void)CodeOf([&] {
         AutoDSHandle<UHandle> list;
         if (Build(areUnits ? AccessListKind::kUnits : AccessListKind::kHosts, list.Slot(), patterns))

@@ -40,7 +40,9 @@ struct Rules {
     int32_t setting;
     ConstPStr closed;
 };
-constexpr Rules kRules[] = {{181, kOnlyThisMachine}, {182, kNoUnits}, {209, kOnlyThisMachine}, {210, kNoUnits}, {233, kOnlyThisMachine}, {444, kOnlyThisMachine}};
+constexpr Rules kRules[] = {
+    {kClientAccessSetting, kOnlyThisMachine}, {kClientUnitsSetting, kNoUnits},        {kPanelAccessSetting, kOnlyThisMachine},
+    {kPanelUnitsSetting, kNoUnits},           {kHostAccessSetting, kOnlyThisMachine}, {kDebuggerAccessSetting, kOnlyThisMachine}};
 
 static bool IsRule(std::string_view key)
 {
@@ -120,8 +122,7 @@ static void AddSettingsBeside(const PathRef& application)
 MgErr InitStartupAppSettings()
 {
     return CodeOf([] {
-        constexpr int32_t kApplicationFolder = 237;
-        const PathRef application = PathSetting(kApplicationPathSetting, "startup.rtexe"), folder = PathSetting(kApplicationFolder, nullptr);
+        const PathRef application = PathSetting(kApplicationPathSetting, "startup.rtexe"), folder = PathSetting(kApplicationFolderSetting, nullptr);
         if (const MgErr err = FNewDirAndParents(&folder))
             DBG_REPORT(kDWarn, "There is no folder " << folder << " for applications, error " << err);
         if (!Component<IKQStuff>::Get().AvoidLaunchingStartupApp())

@@ -59,8 +59,7 @@ void BuildCfgInfoPacket(PacketBuilder& packet)
 // Builds the packet with the folder into which the host puts applications that it builds for this target.
 void BuildEmbeddedPath(PacketBuilder& packet)
 {
-    constexpr int32_t kApplicationFolder = 237;
-    const ConstPath folder = GetApplicationPathSetting(kApplicationFolder);
+    const ConstPath folder = GetApplicationPathSetting(kApplicationFolderSetting);
     (void)FFlattenPath(folder, packet.MakeTail(FFlattenPath(folder, nullptr)));
 }
 

@@ -102,11 +102,14 @@ static void WriteAccess(const JQContext* context, ValueCell value, AccessListKin
                              (gContextConfigDefaults.*which).patterns));
 }
 
-static void WriteKQAccess(ThisApp& app, ValueCell value) { WriteAccess(app.GetContext(), value, AccessListKind::kUnits, 182, &ContextConfig::kq); }
+static void WriteKQAccess(ThisApp& app, ValueCell value)
+{
+    WriteAccess(app.GetContext(), value, AccessListKind::kUnits, kClientUnitsSetting, &ContextConfig::kq);
+}
 
 static void WriteTcpAccess(ThisApp& app, ValueCell value)
 {
-    WriteAccess(app.GetContext(), value, AccessListKind::kHosts, 181, &ContextConfig::tcp);
+    WriteAccess(app.GetContext(), value, AccessListKind::kHosts, kClientAccessSetting, &ContextConfig::tcp);
     TSPostACLChange(app.GetContext());
 }
 
@@ -210,7 +213,7 @@ static void WriteDebugger(ThisApp& app, ValueCell value)
 
 static void WriteDebugAccess(ThisApp& app, ValueCell value)
 {
-    WriteAccess(WithDebugger(app), value, AccessListKind::kHosts, 444, &ContextConfig::debug);
+    WriteAccess(WithDebugger(app), value, AccessListKind::kHosts, kDebuggerAccessSetting, &ContextConfig::debug);
 }
 
 // -- Panels
@@ -249,8 +252,10 @@ std::span<const AppProperty> AppNetworkProperties()
          kForHosts},
         {50, "Web server logs", GetBoolTD, ReadWebLogging, [](App, Cell value) { OrThrow(WebServer().SetLogging(value.IsTrue())); }, kForHosts},
         {51, "Web server's log", GetPathTD, ReadWebLogPath, [](App, Cell value) { OrThrow(WebServer().SetLogPath(value.PathValue())); }, kForHosts},
-        {52, "Hosts that may use the web server", GetStr1DTD, ReadWebAccess<209>, WriteWebAccess<209, AccessListKind::kHosts>, kForHosts},
-        {53, "Units that the web server shows", GetStr1DTD, ReadWebAccess<210>, WriteWebAccess<210, AccessListKind::kUnits>, kForHosts},
+        {52, "Hosts that may use the web server", GetStr1DTD, ReadWebAccess<kPanelAccessSetting>,
+         WriteWebAccess<kPanelAccessSetting, AccessListKind::kHosts>, kForHosts},
+        {53, "Units that the web server shows", GetStr1DTD, ReadWebAccess<kPanelUnitsSetting>,
+         WriteWebAccess<kPanelUnitsSetting, AccessListKind::kUnits>, kForHosts},
         {65, "Connections of panels served", GetFPConnStatusTD, PanelConnections<true>, kNowhere},
         {66, "Connections of panels shown", GetFPConnStatusTD, PanelConnections<false>, kNowhere},
         {67, "Traffic of panels is counted", GetBoolTD,
