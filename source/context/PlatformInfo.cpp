@@ -17,10 +17,10 @@ static std::string TextFrom(OrNull<const DirChain*> chain, const char* token, st
 
 static const char* OSNameOf(JQAppOSTarget code)
 {
-    return code <= kOSLinux64 ? GetOSCodeName(JQAppOSTarget(code)) : "Custom";
+    return code <= kOSLinux64 ? GetOSCodeName(code) : "Custom";
 }
 
-static const char* CPUNameOf(JQAppCPUTarget code) { return code <= kCPUX64 ? GetCPUArchName(JQAppCPUTarget(code)) : "Custom"; }
+static const char* CPUNameOf(JQAppCPUTarget code) { return code <= kCPUX64 ? GetCPUArchName(code) : "Custom"; }
 
 class DirChainTargetOpSystemInfo : public NamedOpSystemInfo {
 public:

@@ -112,7 +112,7 @@ void DbgOutput(const char* fileOrNone, int32_t lineOrNone, const char* rcsidOrNo
 {
     if (gHandler) {
         try {
-            gHandler(fileOrNone, lineOrNone, rcsidOrNone, _DebugOutputLevel(severity), text);
+            gHandler(fileOrNone, lineOrNone, rcsidOrNone, severity, text);
         } catch (const std::bad_alloc&) {
             // Without memory the report is lost. Reports can come from any thread in any state, so they must not throw.
         }

@@ -64,7 +64,7 @@ bool IsFullReentrantKQ(DSHeader* header) { return Ask(header, &IKQExecutionState
 bool IsSubroutineKQ(DSHeader* header) { return Ask(header, &IKQExecutionState::IsSubroutineKQ); }
 bool IsPooledReentrantKQ(DSHeader* header) { return Ask(header, &IKQExecutionState::IsPooledReentrantKQ); }
 bool IsCompileBad(DSHeader* header) { return Ask(header, &IKQExecutionState::IsCompileBad); }
-KQExecState GetKQExecState(DSHeader* header) { return KQExecState(Ask(header, &IKQExecutionState::GetKQExecState)); }
+KQExecState GetKQExecState(DSHeader* header) { return Ask(header, &IKQExecutionState::GetKQExecState); }
 
 void SetCompiledBad(DSHeader* header)
 {

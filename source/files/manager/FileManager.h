@@ -15,6 +15,9 @@ class FileStream;
 using File = FileStream*;  // whoever opens a file closes it, with FMClose
 
 enum FileOpenMode : int32_t { kFMReadWrite = 0, kFMReadOnly = 1, kFMWriteOnly = 2, kFMTruncate = 3 };
+constexpr int32_t kFMUnbuffered = 4;  // programs can add this to the mode. They then read and write whole sectors
+constexpr bool IsOpenMode(FileOpenMode mode) { return mode >= kFMReadWrite && mode <= kFMTruncate + kFMUnbuffered; }
+constexpr FileOpenMode PlainMode(FileOpenMode mode) { return FileOpenMode(mode & 3); }  // one of the four above
 enum FileDenyMode : int32_t { kFMDenyAll = 0, kFMDenyWrite = 1, kFMDenyNone = 2 };  // accepted, but without effect
 enum FileSeekMode : int32_t { kFMFromStart = 1, kFMFromEnd = 2, kFMFromCurrent = 3 };
 enum FileExistence : int32_t { kNothingThere = 0, kFileThere = 1, kFolderThere = 2 };

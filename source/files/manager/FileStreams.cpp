@@ -14,12 +14,12 @@ static MgErr Open(File* file, OrNull<ConstPath> path, FileOpenMode openMode, Fil
     if (!file)
         return kArgErr;
     *file = nullptr;
-    if (openMode < kFMReadWrite || openMode > 7 || denyMode < kFMDenyAll || denyMode > kFMDenyNone)
+    if (!IsOpenMode(openMode) || denyMode < kFMDenyAll || denyMode > kFMDenyNone)
         return kArgErr;
     const UnixPath text = UnixPath::Fresh(path);
     if (text.Error())
         return text.Error();
-    const int32_t access = kAccess[openMode & 3];
+    const int32_t access = kAccess[PlainMode(openMode)];
     // Allocate first, so that the file is unchanged if there is no memory.
     void* const memory = operator new(sizeof(FileStream), std::nothrow);
     const int32_t descriptor = memory ? target::open(text, access | flags, 0777) : -1;

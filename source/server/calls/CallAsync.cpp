@@ -55,7 +55,7 @@ MgErr CleanupAfterCallInstrumentAsyncCore(uint32_t ref, KQRefReservation reserva
 {
     if (ref != gMustPostThisKQRefRelease)
         // An error doesn't matter: the release also gives up the reservation.
-        (void)KQRefSetRefReservation(ref, KQRefReservation(reservation));
+        (void)KQRefSetRefReservation(ref, reservation);
     return KQRefRelease(ref);
 }
 

@@ -37,7 +37,7 @@ public:
     {
         if (!m_error && m_before != kKQRefReserved)
             // If other calls use the reference, this fails, and the reference remains reserved.
-            (void)KQRefSetRefReservation(m_ref, KQRefReservation(m_before));
+            (void)KQRefSetRefReservation(m_ref, m_before);
     }
     ReservedForCall(const ReservedForCall&) = delete;
     ReservedForCall& operator=(const ReservedForCall&) = delete;

@@ -217,7 +217,7 @@ MgErr UpgradeDatalogFile(uint32_t refnum, FileDenyMode deny, OrNull<const JQCont
     if (const MgErr err = MakeConverted(from, context, &records))
         return err;
     File file = nullptr;
-    MgErr err = FMOpen(&file, &from->path, FileOpenMode(from->access), FileDenyMode(deny));
+    MgErr err = FMOpen(&file, &from->path, from->access, deny);
     if (!err)
         err = ExchangeFile(refnum, file, records, 0);
     if (err && file)

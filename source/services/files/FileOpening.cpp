@@ -9,8 +9,6 @@
 #include "services/files/Datalogs.h"
 #include "services/files/FileDialogs.h"
 
-constexpr int32_t kUnbuffered = 4;  // flag that is added to the access mode
-
 const JQContext* ContextOf(OrNull<const DSHeader*> dataSpace)
 {
     return dataSpace && dataSpace->unit ? Component<IGexon>::Get().GetContext(dataSpace->unit) : nullptr;
@@ -32,7 +30,7 @@ MgErr CreateFileWithRefNum(ConstPath path, FileOpenMode access, FileDenyMode den
     File file = nullptr;
     const FileOpenMode mode = recordTypeOrNone ? kFMReadWrite : access;  // a datalog's header is read and written
     const auto create = always ? FCreateAlways : FCreate;
-    if (const MgErr err = create(&file, path, FGetDefPerm(0666), FileOpenMode(mode), FileDenyMode(deny), nullptr))
+    if (const MgErr err = create(&file, path, FGetDefPerm(0666), mode, deny, nullptr))
         return err;
     RecordFormat records{recordTypeOrNone};
     MgErr err = recordTypeOrNone ? CodeOf([&] { return StartDatalog(file, &records); }) : kNoErr;
@@ -65,7 +63,7 @@ static MgErr OpenFileByOperation(ConstPath path, FileOperation operation, FileOp
             return CreateFileWithRefNum(path, access, deny, recordType, false, &out->refnum);
         [[fallthrough]];
     case kOpenFile:
-        return FMOpen(&out->file, path, FileOpenMode(access), FileDenyMode(deny));
+        return FMOpen(&out->file, path, access, deny);
     case kCreateFile:
         return CreateFileWithRefNum(path, access, deny, recordType, false, &out->refnum);
     case kReplaceFile:
@@ -96,8 +94,8 @@ MgErr FPOpenFilePrim(ConstPath path, FileOperation operation, FileOpenMode acces
         *refnum = 0;
     if (const MgErr err = CheckPath(path))
         return err;
-    access = FileOpenMode(uint16_t(access) + (unbuffered ? kUnbuffered : 0));
-    if (access > 7)
+    access = FileOpenMode(uint16_t(access) + (unbuffered ? kFMUnbuffered : 0));
+    if (!IsOpenMode(access))
         return kArgErr;
     OpenedFile opened;
     MgErr err = OpenFileByOperation(path, FileOperation(uint16_t(operation)), access, kFMDenyNone, TDR(), &opened);
@@ -138,12 +136,12 @@ MgErr RTFPOpen(ConstPath path, FileOperation operation, FileOpenMode access, Fil
     if (const MgErr err = CheckPath(path))
         return err;
     const TDR type = TypeAt(map, recordTypeIndex);
-    if (access > 7 || deny > kFMDenyNone)
+    if (!IsOpenMode(access) || deny > kFMDenyNone)
         return kArgErr;
-    if (type && (access & 3) == kFMTruncate && OpensExisting(path, operation))
+    if (type && PlainMode(access) == kFMTruncate && OpensExisting(path, operation))
         return kArgErr;  // truncating would destroy the datalog
-    if (type && (access & 3) >= kFMWriteOnly)
-        access = FileOpenMode(access & ~3);  // the datalog's header has to be read
+    if (type && PlainMode(access) >= kFMWriteOnly)
+        access = FileOpenMode(kFMReadWrite + (access & kFMUnbuffered));  // the datalog's header has to be read
     OpenedFile opened;
     MgErr err = OpenFileByOperation(path, operation, access, deny, type, &opened);
     if (err)
@@ -161,7 +159,7 @@ MgErr RTFPOpen(ConstPath path, FileOperation operation, FileOpenMode access, Fil
     *refnumInOut = opened.refnum;
     if (err || !*refnumInOut)
         return err;
-    const bool writes = (access & 3) != kFMReadOnly;
+    const bool writes = PlainMode(access) != kFMReadOnly;
     if (const UsedFile file(*refnumInOut); type && file) {
         const DatalogHolder turn(file);
         turn.Forget();  // the file may have been written as a byte stream
@@ -191,7 +189,7 @@ MgErr RTFPClose(uint32_t refnum)
 static MgErr Reopen(const UsedFile& old, int64_t position, FileDenyMode deny, File* file)
 {
     // A file that was opened to be emptied must not be emptied again.
-    const FileOpenMode access = (old->access & 3) == kFMTruncate ? kFMWriteOnly : old->access;
+    const FileOpenMode access = PlainMode(old->access) == kFMTruncate ? kFMWriteOnly : old->access;
     if (const MgErr err = FMOpen(file, &old->path, access, deny))
         return err;
     const MgErr err = FMSeek64(*file, position, kFMFromStart);
@@ -267,7 +265,7 @@ MgErr UnbufferedIOSizeErr(uint32_t refnum, uint32_t size, bool isTransfer)
 {
     const UsedFile file(refnum);
     uint32_t sector = 0;
-    if (!file || file->access < kUnbuffered || FMGetVolInfo64(&file->path, nullptr, nullptr, &sector) || !sector)
+    if (!file || file->access < kFMUnbuffered || FMGetVolInfo64(&file->path, nullptr, nullptr, &sector) || !sector)
         return kArgErr;
     return size % sector ? kSectorSizeErr : isTransfer ? kSectorAlignmentErr : kArgErr;
 }

@@ -18,7 +18,7 @@ struct RecordFormat {
 struct FileRefNumInfo {
     PathRef path;  // the first member: the record serves as the file's Path
     File file = nullptr;
-    FileOpenMode access = kFMReadWrite;  // a FileOpenMode, plus 4 if the file is unbuffered: 0 to 7
+    FileOpenMode access = kFMReadWrite;  // includes kFMUnbuffered
     RecordFormat records;
     uint32_t currentRecord = 0;
     FileId id;  // only set for a datalog

@@ -10,7 +10,7 @@
 
 static MgErr Open(ConstPath path, FileOpenMode mode, int32_t* refnum)
 {
-    const MgErr err = ROpenFile(path, FileOpenMode(mode), refnum, nullptr, nullptr);
+    const MgErr err = ROpenFile(path, mode, refnum, nullptr, nullptr);
     if (!err || FindContainerKind(PathRef(path)) != kInPackedLibrary)
         return err;
     return FindPlace(PathRef(path), nullptr).Open(refnum) ? err : kNoErr;
