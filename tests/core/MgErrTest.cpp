@@ -17,7 +17,7 @@ static std::string Read(const std::string& file)
 TEST(MgErr, HasOneNameAndATextForEachNumber)
 {
     std::ifstream names(std::string(gSourceFolder) + "/source/core/MgErr.h");
-    const std::string texts = Read(ERROR_TEXTS + "/English/quormex.err");
+    const std::string file = ERROR_TEXTS + "/English/quormex.err", texts = Read(file);
     std::map<MgErr, std::string> seen;
     for (std::string line; std::getline(names, line);) {
         char name[64];
@@ -25,9 +25,9 @@ TEST(MgErr, HasOneNameAndATextForEachNumber)
         if (std::sscanf(line.c_str(), " k%63[A-Za-z0-9] = %d", name, &number) != 2)
             continue;
         const auto [other, isNew] = seen.emplace(number, name);
-        EXPECT_TRUE(isNew) << name << " and " << other->second;
+        EXPECT_TRUE(isNew) << "k" << name << " and k" << other->second << " have the same number";
         if (number != kNoErr && number != kCompletedErr) {
-            EXPECT_NE(texts.find("code=\"" + std::to_string(number) + "\""), texts.npos) << name;
+            EXPECT_NE(texts.find("code=\"" + std::to_string(number) + "\""), texts.npos) << "k" << name << " has no text. Write one for users into " << file;
         }
     }
     EXPECT_GT(seen.size(), 200u);
