@@ -187,13 +187,10 @@ int32_t RealWait(OrNull<const EContext*> runner, ClockTime until, ClockTime now,
     if (runner && !(IsForHardWaits(runner) && MayWait(runner, MillisecCmp(until, now))))
         return 0;
     // Without a context, a clump waits for another one. That may be in the queue while all threads of the system are occupied.
-    EContext* const waiting = runner ? nullptr : GetCurrentECTX();
-    const bool needsOther = waiting && !waiting->synchronous;  // a synchronous run's thread is replaced already
-    if (needsOther)
-        BeginRunInsideOfClump(waiting);
-    now = ThSleepUntil(until, now);
-    if (needsOther)
-        EndRunInsideOfClump(waiting);
+    {
+        const ReplacedThread replaced(runner ? nullptr : GetCurrentECTX());
+        now = ThSleepUntil(until, now);
+    }
     while (spin && MillisecCmp(until, now) > 0)
         now = MilliSecs();
     return 1;

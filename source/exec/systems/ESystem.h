@@ -93,6 +93,25 @@ MgErr StartThreadsForUsedPriorities(int32_t priority);        // priorities from
 // does its other work. Otherwise two such runs on one thread could only end in reverse order.
 void BeginRunInsideOfClump(EContext* runner);
 void EndRunInsideOfClump(EContext* runner);
+// Does the same while a clump waits inside a call. A null context has no clump that waits.
+class ReplacedThread {
+public:
+    explicit ReplacedThread(OrNull<EContext*> waiting) : m_waiting(waiting && !waiting->synchronous ? waiting : nullptr)  // a synchronous run's thread is replaced already
+    {
+        if (m_waiting)
+            BeginRunInsideOfClump(m_waiting);
+    }
+    ~ReplacedThread()
+    {
+        if (m_waiting)
+            EndRunInsideOfClump(m_waiting);
+    }
+    ReplacedThread(const ReplacedThread&) = delete;
+    ReplacedThread& operator=(const ReplacedThread&) = delete;
+
+private:
+    EContext* const m_waiting;
+};
 
 // For threads that the engine didn't create. GetEntryPointEC finds or creates the calling thread's
 // context. It waits while all extra systems are in use, and returns null when memory is exhausted.
