@@ -45,9 +45,9 @@ void* GetSetJQInfo(int32_t selector, OrNull<void*> value) noexcept
     return nullptr;
 }
 
-MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, Bool32 reset, int32_t timeoutMs, QElement* clump)
+MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, Bool32 reset, int32_t timeoutMs, OrNull<QElement*> clump)
 {
-    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump);
+    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump ? clump : GetCurrentQElement());
     return OnOccurrenceOrStop(handler, reset, StopMarkOf(clump), timeoutMs);
 }
 
