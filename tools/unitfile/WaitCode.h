@@ -222,14 +222,16 @@ static int PauseThoughStopped(unsigned waiter, int milliseconds)
         isKnown |= clump[i].knowsOfStop;
     return LimitThoughStopped(milliseconds, isKnown ? kMayHaveHeard : kMoment);
 }
-/* Continues with next after a pause, which no stop ends. */
+/* Continues with next after a pause, which no stop ends. The engine waits for clumps that pause. So it has to know the one that has done all, and only
+   waits for the end of others: that one pauses for 1 ms. */
 static __attribute__((noinline)) ResumePoint GoOnThoughStopped(int milliseconds, ResumePoint (*next)(struct QElement*))
 {
     const unsigned timer = milliseconds && !IsSubroutine() ? OwnTimer() : 0;
     if (!timer)
         return next;
+    const int least = SignalsOf(gDataSpace)->ending == gElement ? 1 : 2;
     LetClumpWait(next);
-    OnOccurrenceWithTimeoutForExec(timer, 0, milliseconds, 0);
+    OnOccurrenceWithTimeoutForExec(timer, 0, milliseconds < least ? least : milliseconds, 0);
     return 0;
 }
 
