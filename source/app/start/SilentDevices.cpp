@@ -24,12 +24,12 @@
 #include <utility>
 #include <vector>
 
-// Returns the clumps that wait for silent devices. The list is also empty if any other clump is running or has last
-// steps to do, since that one ends by itself.
+// Returns the clumps that wait for silent devices. The list is also empty if any other clump is running, since that
+// one ends by itself.
 static std::vector<QElement*> ClumpsAtDevices(uint32_t silentMs)
 {
     std::vector<QElement*> clumps;
-    bool doOthersRun = HaveStoppedLastSteps();
+    bool doOthersRun = false;
     ForEachEContext([&](EContext* runner) {
         QElement* const clump = runner->OnUISystem() ? nullptr : runner->running.Get();
         if (clump && DeviceCallOf(runner->task, silentMs))
