@@ -200,6 +200,9 @@ static inline int LimitForEngine(int milliseconds) { return milliseconds == kFor
 /* A stopped clump no longer waits, but still gets what is there. */
 static inline int LimitWhileRunning(int milliseconds) { return IsBeingStopped() ? 0 : LimitForEngine(milliseconds); }
 
+/* The engine waits for clumps that pause between their last steps. One that has done all, and only waits for others before it ends the run, pauses for
+   1 ms, so that the engine can tell it. */
+enum { kLeastPause = 2 };
 /* Once a clump knows that it has been stopped, its calls last as long as ever, but 10 s at most: it may have to switch off what the program
    controls. Returns how long a call may still last, in milliseconds; for a clump that doesn't know yet, this is mostUnaware at most. */
 static inline int LimitThoughStopped(int milliseconds, int mostUnaware)
@@ -209,43 +212,45 @@ static inline int LimitThoughStopped(int milliseconds, int mostUnaware)
     const unsigned most = OwnClumpState()->knowsOfStop ? kLastStep : mostUnaware;
     return limit < most ? limit : most;
 }
-/* The same for WaitFor. A clump that has never asked IsStopped only pauses for a moment, as it may be a loop that would fill a disk with its rows. But
-   it may have heard of the stop from another clump, by a kept value. No clump waits for an occurrence any more. */
-static int PauseThoughStopped(unsigned waiter, int milliseconds)
+/* Continues with next after a pause, which no stop ends. */
+static __attribute__((noinline, unused)) ResumePoint GoOnThoughStopped(int milliseconds, ResumePoint (*next)(struct QElement*))
 {
-    enum { kMoment = 10, kMayHaveHeard = 1000 };
-    const struct ClumpState *own = OwnClumpState(), *clump = SignalsOf(gDataSpace)->clumps;
-    int isKnown = 0;
-    if (!own->timer || own->timer->waiter != waiter)
-        return own->knowsOfStop ? 0 : LimitThoughStopped(milliseconds, kMoment);
-    for (unsigned i = 0; i <= gDataSpace->clumpCount; i++)
-        isKnown |= clump[i].knowsOfStop;
-    return LimitThoughStopped(milliseconds, isKnown ? kMayHaveHeard : kMoment);
-}
-/* Continues with next after a pause, which no stop ends. The engine waits for clumps that pause. So it has to know the one that has done all, and only
-   waits for the end of others: that one pauses for 1 ms. */
-static __attribute__((noinline)) ResumePoint GoOnThoughStopped(int milliseconds, ResumePoint (*next)(struct QElement*))
-{
-    const unsigned timer = milliseconds && !IsSubroutine() ? OwnTimer() : 0;
+    const unsigned timer = IsSubroutine() ? 0 : OwnTimer();
     if (!timer)
         return next;
-    const int least = SignalsOf(gDataSpace)->ending == gElement ? 1 : 2;
     LetClumpWait(next);
-    OnOccurrenceWithTimeoutForExec(timer, 0, milliseconds < least ? least : milliseconds, 0);
+    OnOccurrenceWithTimeoutForExec(timer, 0, milliseconds < kLeastPause ? kLeastPause : milliseconds, 0);
     return 0;
+}
+/* Returns how long WaitFor may still last. An occurrence may never come any more. A clump that has never asked IsStopped may be a loop that would fill a
+   disk with its rows. But it may also have heard of the stop from another clump, by a kept value. */
+static __attribute__((noinline)) int PauseThoughStopped(unsigned waiter, int milliseconds)
+{
+    enum { kMoment = 10, kMayHaveHeard = 1000 };
+    const struct UnitSignals* signals = SignalsOf(gDataSpace);
+    const struct UnitSignal* timer = OwnClumpState()->timer;
+    int isKnown = 0;
+    for (unsigned i = 0; i <= gDataSpace->clumpCount; i++)
+        isKnown |= signals->clumps[i].knowsOfStop;
+    const int limit = LimitThoughStopped(milliseconds, isKnown ? kMayHaveHeard : kMoment);
+    if (limit > kMoment && (!timer || timer->waiter != waiter))
+        return kMoment;
+    return limit == 1 && signals->ending != gElement ? kLeastPause : limit;
 }
 
 /* "return WaitFor(waiter, 500, Next);" continues with Next after 500 milliseconds, or earlier if the
    occurrence is set or the unit is stopped. Next must check IsStopped. Once that has returned 1, the clump can still
-   wait for time to pass, but no longer for occurrences. TimeIsUp(waiter) tells whether the time limit passed. */
+   wait for time to pass, but hardly for occurrences. TimeIsUp(waiter) tells whether the time limit passed. */
 static inline MUST_BE_RETURNED ResumePoint WaitFor(unsigned waiter, int milliseconds, ResumePoint (*next)(struct QElement*))
 {
     enum { kNoWaiter = 1 };
     for (unsigned own = OwnWaiter(waiter), tried = 0; own && own != tried; tried = own, own = OwnTimer()) {
-        if (RTSetCleanupProc(FireOccurHdlr, (void*)own, kWhenClumpIsStopped))
-            return GoOnThoughStopped(PauseThoughStopped(own, milliseconds), next);
+        const int isStopped = RTSetCleanupProc(FireOccurHdlr, (void*)own, kWhenClumpIsStopped);
+        if (isStopped && IsSubroutine())
+            return next;
         LetClumpWait(next);
-        if (OnOccurrenceWithTimeoutForExec(own, 0, LimitForEngine(milliseconds), gElement) != kNoWaiter)
+        const int limit = isStopped ? PauseThoughStopped(own, milliseconds) : LimitForEngine(milliseconds);
+        if (OnOccurrenceWithTimeoutForExec(own, 0, limit, isStopped ? 0 : gElement) != kNoWaiter)
             return 0;  /* the clump may already run on another thread */
         OwnClumpState()->next = 0;
     }
