@@ -23,6 +23,7 @@ struct UnitSignals {
     /* Record for the next CallUnit (see References.h); 0 if there is none yet. */
     void* callRecord;
     struct QElement* ending;  /* the clump that ends the run; null if none has begun to */
+    unsigned endsSince;       /* when it first wanted to end a run that is being stopped; 0 if it hasn't yet */
     short needsTimerOnlyToEnd;  /* for the clump that ends the run */
     unsigned char isStarting;   /* whether a clump is being started */
     void (*disposeQueueWaits)(struct ClumpState*);  /* null if no clump has a wait of its own for queues */
@@ -34,10 +35,9 @@ struct UnitSignals {
         /* For a call of a unit that runs elsewhere: the unit, and the function with which the clump continues. */
         Gexon* called;
         ResumePoint (*afterCall)(struct QElement*);
-        unsigned knowsOfStop : 1;  /* whether IsStopped has returned 1 in this run */
+        unsigned knowsOfStop : 1;  /* whether IsStopped has returned 1 to it in this run, or to the clump that has started it */
         unsigned hasTold : 1;      /* whether the console says that the clump's calls do nothing */
         int networkError : 30, referenceError;  /* results of the last calls; see NetworkError and ReferenceError */
-        unsigned pausesUntil;                   /* see GoOnBehindPause */
     } clumps[];  /* the last one is for code that doesn't run in a clump */
 };
 _Static_assert(sizeof(struct UnitSignals) == kSignalsSize && sizeof(struct ClumpState) == kClumpStateSize, "see Sizes.h");
@@ -200,40 +200,57 @@ static inline int LimitForEngine(int milliseconds) { return milliseconds == kFor
 /* A stopped clump no longer waits, but still gets what is there. */
 static inline int LimitWhileRunning(int milliseconds) { return IsBeingStopped() ? 0 : LimitForEngine(milliseconds); }
 
-/* A stopped clump doesn't wait. But loops that never ask IsStopped would fill a disk with their rows, so these still pause for a moment. A clump that
-   waits for the same thread goes on at once: it may have its last steps to do, and on the main thread no other thread runs it. */
-static ResumePoint GoOnBehindPause(struct QElement* element)
+/* The engine waits for clumps that pause between their last steps. One that has done all, and only waits for others before it ends the run, pauses for
+   1 ms, so that the engine can tell it. */
+enum { kLeastPause = 2 };
+/* Once a clump knows that it has been stopped, its calls last as long as ever, but 10 s at most: it may have to switch off what the program
+   controls. Returns how long a call may still last, in milliseconds; for a clump that doesn't know yet, this is mostUnaware at most. */
+static inline int LimitThoughStopped(int milliseconds, int mostUnaware)
 {
-    const unsigned now = MilliSecs();
-    if ((int)(OwnClumpState()->pausesUntil - now) <= 0)
-        return GoOnBehindWait(gElement);
-    if (!gWaiting)
-        RealWait(0, now + 1, now, 0);
-    return GoOnBehindPause;
-}
-static __attribute__((noinline)) ResumePoint GoOnThoughStopped(int milliseconds, ResumePoint (*next)(struct QElement*))
-{
-    enum { kLongestPause = 10 };
+    enum { kLastStep = 10000 };
     const unsigned limit = LimitForEngine(milliseconds);  /* kForEver is the longest */
-    struct ClumpState* state = OwnClumpState();
-    if (!limit || state->knowsOfStop || IsSubroutine())
+    const unsigned most = OwnClumpState()->knowsOfStop ? kLastStep : mostUnaware;
+    return limit < most ? limit : most;
+}
+/* Continues with next after a pause, which no stop ends. */
+static __attribute__((noinline, unused)) ResumePoint GoOnThoughStopped(int milliseconds, ResumePoint (*next)(struct QElement*))
+{
+    const unsigned timer = IsSubroutine() ? 0 : OwnTimer();
+    if (!timer)
         return next;
-    state->pausesUntil = MilliSecs() + (limit < kLongestPause ? limit : kLongestPause);
-    state->next = next;
-    return GoOnBehindPause;
+    LetClumpWait(next);
+    OnOccurrenceWithTimeoutForExec(timer, 0, milliseconds < kLeastPause ? kLeastPause : milliseconds, 0);
+    return 0;
+}
+/* Returns how long WaitFor may still last. An occurrence may never come any more. A clump that has never asked IsStopped may be a loop that would fill a
+   disk with its rows. But it may also have heard of the stop from another clump, by a kept value. */
+static __attribute__((noinline)) int PauseThoughStopped(unsigned waiter, int milliseconds)
+{
+    enum { kMoment = 10, kMayHaveHeard = 1000 };
+    const struct UnitSignals* signals = SignalsOf(gDataSpace);
+    const struct UnitSignal* timer = OwnClumpState()->timer;
+    int isKnown = 0;
+    for (unsigned i = 0; i <= gDataSpace->clumpCount; i++)
+        isKnown |= signals->clumps[i].knowsOfStop;
+    const int limit = LimitThoughStopped(milliseconds, isKnown ? kMayHaveHeard : kMoment);
+    if (limit > kMoment && (!timer || timer->waiter != waiter))
+        return kMoment;
+    return limit == 1 && signals->ending != gElement ? kLeastPause : limit;
 }
 
 /* "return WaitFor(waiter, 500, Next);" continues with Next after 500 milliseconds, or earlier if the
-   occurrence is set or the unit is stopped. Next must check IsStopped. TimeIsUp(waiter) tells whether the
-   time limit passed. */
+   occurrence is set or the unit is stopped. Next must check IsStopped. Once that has returned 1, the clump can still
+   wait for time to pass, but hardly for occurrences. TimeIsUp(waiter) tells whether the time limit passed. */
 static inline MUST_BE_RETURNED ResumePoint WaitFor(unsigned waiter, int milliseconds, ResumePoint (*next)(struct QElement*))
 {
     enum { kNoWaiter = 1 };
     for (unsigned own = OwnWaiter(waiter), tried = 0; own && own != tried; tried = own, own = OwnTimer()) {
-        if (RTSetCleanupProc(FireOccurHdlr, (void*)own, kWhenClumpIsStopped))
-            return GoOnThoughStopped(milliseconds, next);
+        const int isStopped = RTSetCleanupProc(FireOccurHdlr, (void*)own, kWhenClumpIsStopped);
+        if (isStopped && IsSubroutine())
+            return next;
         LetClumpWait(next);
-        if (OnOccurrenceWithTimeoutForExec(own, 0, LimitForEngine(milliseconds), gElement) != kNoWaiter)
+        const int limit = isStopped ? PauseThoughStopped(own, milliseconds) : LimitForEngine(milliseconds);
+        if (OnOccurrenceWithTimeoutForExec(own, 0, limit, isStopped ? 0 : gElement) != kNoWaiter)
             return 0;  /* the clump may already run on another thread */
         OwnClumpState()->next = 0;
     }
@@ -357,6 +374,7 @@ static __attribute__((noinline, unused)) void StartClump(int number, const char*
     if (!isBusy) {
         ForgetResults(state, clump);
         clump->resumePoint = run;
+        state->knowsOfStop |= OwnClumpState()->knowsOfStop;
         CondSchedClmp(clump, -1, 1, 0, gElement);
     }
     __atomic_store_n(&signals->isStarting, 0, __ATOMIC_RELEASE);
@@ -372,13 +390,16 @@ static inline void DisposeQueueWaits(struct UnitSignals* signals, unsigned clump
         signals->disposeQueueWaits(&signals->clumps[i]);
 }
 
-/* A clump that waits is left behind, unless the run is being stopped: it is woken then, and has last steps to do. */
+/* A clump that waits is left behind, unless the run is being stopped: it may have last steps to do then. One that knows of the stop has a minute for
+   them, as it may be braking; another one may be a loop that never ends. */
 static inline int IsOtherBusy(struct UnitSignals* signals, unsigned number, struct QElement* clump)
 {
-    ResumePoint (**next)(struct QElement*) = &signals->clumps[number].next;
+    enum { kForLastSteps = 60000, kForUnaware = 10000 };
+    struct ClumpState* state = &signals->clumps[number];
     if (clump == gElement)
         return 0;
-    return (IsBeingStopped() ? __atomic_load_n(next, __ATOMIC_SEQ_CST) : __atomic_exchange_n(next, 0, __ATOMIC_SEQ_CST)) || IsClumpBusy(clump);
+    const int hasTime = IsBeingStopped() && (int)(MilliSecs() - signals->endsSince) < (state->knowsOfStop ? kForLastSteps : kForUnaware);
+    return (hasTime ? __atomic_load_n(&state->next, __ATOMIC_SEQ_CST) : __atomic_exchange_n(&state->next, 0, __ATOMIC_SEQ_CST)) || IsClumpBusy(clump);
 }
 static inline int AreOthersBusy(struct UnitSignals* signals)
 {
@@ -408,6 +429,8 @@ static __attribute__((noinline)) int MayEndRun(int isFirstTry)
     enum { kFew = 1, kMany = 200 };
     struct UnitSignals* signals = SignalsOf(gDataSpace);
     int needed = isFirstTry ? kFew : kMany, idle = 0;
+    if (IsBeingStopped() && !signals->endsSince)
+        signals->endsSince = MilliSecs() | 1;
     for (int tries = 0; idle < needed && tries < 2 * kMany; tries++)
         if (AreOthersBusy(signals)) {
             needed = kMany;
@@ -473,6 +496,7 @@ static inline void BeginSignals(struct UnitSignals* signals)
     for (int kind = 0; kind < kTimerSignal; kind++)
         signals->unused[kind] = signals->all[kind];
     signals->ending = 0;
+    signals->endsSince = 0;
     signals->needsTimerOnlyToEnd = 0;
     for (unsigned* calls = CallsOf(0); calls < (unsigned*)signals; calls++)
         *calls = 0;

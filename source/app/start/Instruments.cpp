@@ -6,6 +6,7 @@
 #include "exec/calls/ResetList.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/EContext.h"
+#include "exec/systems/ESystem.h"
 #include "external/DeviceCalls.h"
 #include "external/DeviceManager.h"
 #include "instruments/ImageSessions.h"
@@ -50,7 +51,7 @@ static void EndLongCalls()
     const bool isTooLate = gEndBegan && now - *gEndBegan > kAMinute;  // a program may ask a silent instrument again and again
     if (!isTooLate && VisaEndCallsForResets())
         lastHelp = now;
-    else if (now - lastHelp > kAlmostASecond)
+    else if (now - lastHelp > kAlmostASecond && (isTooLate || !HaveStoppedLastSteps()))
         EndWithoutSilentDevices(isTooLate ? 1000 : 2500);  // many calls end by themselves after 2 s
 }
 

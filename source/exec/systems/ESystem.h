@@ -118,9 +118,13 @@ OUTSIDE_API extern "C" MgErr ConfigExec(int32_t** handle, ConfigExecMode mode);
 void ExecSignalProc(void* system);              // procedure of a system's thread group; system is its PrEQ
 void FireESystemOccurrences(EContext* runner);  // call on the context's thread
 // Work like the functions without "ForExec", for a clump that is about to wait. If occurrenceOrNone
-// is 0, no occurrence is set at the given time.
-MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, Bool32 reset, int32_t timeoutMs, QElement* clump);
+// is 0, no occurrence is set at the given time. A stopped clump passes null for itself; otherwise its wait would end at
+// once.
+MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, Bool32 reset, int32_t timeoutMs, OrNull<QElement*> clump);
 MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, Bool32 reset, uint32_t occurrenceOrNone, ClockTime time, QElement* clump);
+// Whether a stopped clump pauses between its last steps, or has done so in the last second. Pauses of 1 ms don't count:
+// with these, the clump that ends a run waits for the others.
+bool HaveStoppedLastSteps();
 
 // Time slices and resets.
 void ExecBreakOutRoutine();   // called at every tick: makes long-running clumps give way to waiting ones

@@ -7,6 +7,7 @@
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecObserver.h"
 #include "exec/systems/ExecThreadLoop.h"
+#include <algorithm>
 #include <utility>
 
 static QElement* FindElement(DSHeader* dataSpace, uint32_t index)
@@ -45,9 +46,28 @@ void* GetSetJQInfo(int32_t selector, OrNull<void*> value) noexcept
     return nullptr;
 }
 
-MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, Bool32 reset, int32_t timeoutMs, QElement* clump)
+static constexpr uint32_t kBetweenSteps = 1000, kLongestStep = 11'000;
+static Shared<ClockTime> gLastStepsEnd;
+
+static uint32_t LastStepsLeft(ClockTime end)
 {
-    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump);
+    const uint32_t left = end - MilliSecs();
+    return left <= kLongestStep ? left : 0;
+}
+bool HaveStoppedLastSteps() { return LastStepsLeft(gLastStepsEnd) > 0; }
+
+static void NoteLastStep(uint32_t milliseconds)
+{
+    const uint32_t left = std::min(milliseconds + kBetweenSteps, kLongestStep);
+    for (ClockTime end = gLastStepsEnd; LastStepsLeft(end) < left && !gLastStepsEnd.Replace(end, MilliSecs() + left);)
+        end = gLastStepsEnd;
+}
+
+MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, Bool32 reset, int32_t timeoutMs, OrNull<QElement*> clump)
+{
+    if (!clump && timeoutMs > 1)
+        NoteLastStep(uint32_t(timeoutMs));
+    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump ? clump : GetCurrentQElement());
     return OnOccurrenceOrStop(handler, reset, StopMarkOf(clump), timeoutMs);
 }
 

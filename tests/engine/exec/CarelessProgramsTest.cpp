@@ -4,6 +4,7 @@
 #include "engine/support/LateWake.h"
 #include "engine/support/RunningEngine.h"
 #include "exec/systems/ESystem.h"
+#include "platform/Clock.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
 
@@ -137,6 +138,29 @@ TEST_F(CarelessPrograms, SaveTheirWorkWhenTheyAreStopped)
         EXPECT_EQ(times, run + 1) << shown;
         EXPECT_NE(shown.find("Start_Pour() did nothing: Pour can't start itself"), shown.npos) << shown;
         RemoveUnit(unit);
+    }
+}
+
+// The clock moves on for the longest of their pauses.
+TEST_F(CarelessPrograms, HaveTimeForTheirLastSteps)
+{
+    enum { kProblems, kReady, kStep };
+    Gexon* const unit = Load("unwinds.kq");
+    for (int32_t run = 0; run < 2; run++) {
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+        RunUntil([=] { return Get<bool>(unit, kReady); });
+        Set(unit, kReady, false);
+        EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+        int32_t steps = 0;
+        RunUntil([&] {
+            if (Get(unit, kStep) > steps) {
+                steps++;
+                AdvanceClock(10'000);
+            }
+            return !IsActive(unit);
+        });
+        EXPECT_EQ(steps, 3) << run;
+        EXPECT_EQ(TextAt(unit, kProblems), "") << run;
     }
 }
 

@@ -90,6 +90,16 @@ TEST_P(SwitchedOff, ByTheirProgram)
 // An instrument that is open, and one that is opened again, which takes more than a second.
 INSTANTIATE_TEST_SUITE_P(Devices, SwitchedOff, testing::Values("off", "again"), [](const testing::TestParamInfo<std::string>& info) { return info.param; });
 
+TEST_F(DevicesAtTheEnd, LeaveOtherClumpsTheirLastSteps)
+{
+    Install("brakes", "mutefeed.out", "mute.o");
+    Program engine(ENGINE_PROGRAM, RootFolder().c_str());
+    ASSERT_TRUE(engine.WaitFor("waits, too")) << engine.Seen();
+    kill(engine.Id(), SIGTERM);
+    EXPECT_TRUE(engine.WaitFor("The axis stands")) << engine.Seen();
+    EXPECT_EQ(engine.EndByItself(), 0) << engine.Seen();
+}
+
 TEST_F(DevicesAtTheEnd, AreWaitedForWhenTheyAreSlow)
 {
     Install("connect", "slowfeed.out", "mute.o");

@@ -58,6 +58,16 @@ static ResumePoint KeepItOn(struct QElement* element)
     return RunIsDone();
 }
 
+/* Takes longer than the engine waits for a silent instrument. */
+static ResumePoint Brake(struct QElement* element)
+{
+    speed -= IsStopped();
+    if (speed)
+        return WaitFor(0, 700, Brake);
+    Print("The axis stands");
+    return RunIsDone();
+}
+
 /* Makes the next opening of the instrument take a while. */
 static void LeaveSlowInstrument(const char* command)
 {
@@ -125,6 +135,7 @@ ResumePoint Main(struct QElement* element)
         Print("The instrument is on");
         return KeepItOn(element);
     case 's': LeaveSlowInstrument("OPEN 600000"), Start_Other(), WriteToInstrument(); break;
+    case 'b': LeaveSlowInstrument("OPEN 600000"), Start_Other(), speed = 8; return Brake(element);
     case 'f': ForgetDevices(); break;
     case 'c': return OpenFeed();
     }
