@@ -20,6 +20,15 @@ struct QueueWait {
     int isTold;  /* whether Enqueue only let the clump learn that it has been stopped */
     int (*timedOut)(void*);  /* what the engine calls when nothing has come or gone: QueueWasFull or QueueWasEmpty */
     unsigned fullSince;      /* when a clump that had been stopped found no room; 0 while it isn't stopped, or has found some since */
+    struct QueueCall {       /* the last call, which goes on by itself behind a wait */
+        unsigned queue;
+        int type, size;
+        void* datum;
+        int milliseconds;
+        unsigned begun;  /* only set if there is a time limit */
+        void *woken, *done;
+        const char* name;
+    } call;
     const void* types;       /* the unit's type map */
     void* copies[];          /* one for each of HandlesOfTypes: see CopyFixedArrays */
 };
@@ -47,6 +56,8 @@ static inline unsigned NewQueue(int type, int room)
     QueueObtain(gElement, 0, gDataSpace->typeMap, type, 1, &isNew, &queue, room, 0);
     return queue;
 }
+void UseNoRoom(void) __attribute__((error("a queue needs room for one value or more; -1 is for any number")));
+#define NewQueue(type, room) (__builtin_constant_p(room) && !(room) ? UseNoRoom() : (void)0, NewQueue(type, room))
 
 static inline void DisposeQueue(unsigned queue) { QueueRelease1(gElement, queue, 1, 0, 0, -1, 0, 0); }
 
@@ -148,14 +159,23 @@ static inline int HadNoMemory(const struct QueueWait* wait)
 }
 
 /* Begins a call that may wait, and returns its time limit for the engine. */
-static inline int BeginQueueCall(struct QueueWait* wait, int (*timedOut)(void*), int milliseconds, void* woken)
+static inline int BeginQueueCall(struct QueueWait* wait, int (*timedOut)(void*), struct QueueCall call, ResumePoint (*hasWaited)(struct QElement*))
 {
+    wait->call = call;
+    if (call.milliseconds > 0)
+        wait->call.begun = MilliSecs();
+    gElement->codeWord = (unsigned)wait;
     if (wait->timedOut != timedOut)  /* otherwise the engine would look for it in the wrong list, and the wait would never end */
         BindOccurHdlr(wait->waiter, wait->occurrence, wait->timedOut = timedOut, wait);
     const int isStopped = RTSetCleanupProc(FireOccurHdlr, (void*)wait->waiter, kWhenClumpIsStopped);
-    LetClumpWait(woken);
+    LetClumpWait(hasWaited);
     wait->error = 0;
-    return isStopped ? 0 : LimitForEngine(milliseconds);
+    return isStopped ? 0 : LimitForEngine(call.milliseconds);
+}
+/* Returns the rest of the call's time limit, which is below 0 if it has passed, or kForEver. */
+static inline int QueueTimeLeft(const struct QueueCall* call)
+{
+    return call->milliseconds > 0 ? call->milliseconds - (int)(MilliSecs() - call->begun) : call->milliseconds;
 }
 /* Ends a call that didn't have to wait. Programs may call again and again, so each missing queue is reported once. */
 static __attribute__((noinline)) void EndQueueCall(struct QueueWait* wait, unsigned queue, int answer, const char* call, const char* name)
@@ -169,15 +189,33 @@ static __attribute__((noinline)) void EndQueueCall(struct QueueWait* wait, unsig
 }
 
 /* The clump that takes the values may have ended before a stopped one has sent its last. Returns whether that one gives up. */
-static __attribute__((noinline)) int FindsNoRoom(struct QueueWait* wait, unsigned queue, const char* name)
+static __attribute__((noinline)) int FindsNoRoom(struct QueueWait* wait)
 {
     enum { kSoon = 800, kLimit = 10000 };
+    const struct QueueCall* call = &wait->call;
     const unsigned now = MilliSecs() | 1, passed = now - (wait->fullSince = wait->fullSince ? wait->fullSince : now);
-    if (passed > kSoon && wait->missed != ~queue) {
-        wait->missed = ~queue;
-        Print("Enqueue finds no room in the queue \"%s\": the clump that takes its values must end last", name);
+    if (passed > kSoon && wait->missed != ~call->queue) {
+        wait->missed = ~call->queue;
+        Print("Enqueue finds no room in the queue \"%s\": the clump that takes its values must end last", call->name);
     }
-    return passed > kLimit;
+    return passed > (call->woken == call->done && !OwnClumpState()->knowsOfStop ? kSoon : kLimit);
+}
+
+static ResumePoint EnqueueAgain(struct QElement* element);
+/* Continues a clump that has waited for room. */
+static ResumePoint HasWaitedForRoom(struct QElement* element)
+{
+    enum { kIsFull = 115 };
+    struct QueueWait* wait = (struct QueueWait*)gElement->codeWord;
+    const struct QueueCall* call = &wait->call;
+    if (!wait->unsatisfied)
+        return EnqueueAgain(gElement);
+    if (IsBeingStopped() && FindsNoRoom(wait)) {
+        wait->unsatisfied = 0;
+        wait->error = kIsFull;
+        return call->done;
+    }
+    return call->woken == call->done && call->milliseconds == kForEver ? GoOnThoughStopped(1, EnqueueAgain) : call->woken;
 }
 
 static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, int type, void* datum, int size, int milliseconds, struct QueueWait* wait,
@@ -186,21 +224,17 @@ static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, int type
     char given[size];
     if (!wait && !(wait = OwnQueueWait(1)))
         return done;
-    enum { kIsFull = 115 };
-    if (!IsBeingStopped()) {
+    woken = woken ? woken : done;
+    if (!IsBeingStopped())
         wait->fullSince = 0;
-    } else if (wait->unsatisfied && FindsNoRoom(wait, queue, name)) {
-        wait->unsatisfied = 0;
-        wait->error = kIsFull;
-        return done;
-    }
-    wait->isTold = !wait->isTold && IsBeingStopped() && !OwnClumpState()->knowsOfStop;
+    wait->isTold = !wait->isTold && IsBeingStopped() && !OwnClumpState()->knowsOfStop && woken != done;
     if (wait->isTold) {
         wait->error = wait->unsatisfied = 0;
         return woken;
     }
     memcpy(given, datum, size);
-    const int error = CopyFixedArrays(wait, type, datum, given), limit = BeginQueueCall(wait, QueueWasFull, milliseconds, woken);
+    const int error = CopyFixedArrays(wait, type, datum, given);
+    const int limit = BeginQueueCall(wait, QueueWasFull, (struct QueueCall){queue, type, size, datum, milliseconds, 0, woken, done, name}, HasWaitedForRoom);
     const int answer = error ? error : QueueEnqueue(gElement, queue, kAtBack, given, limit, wait);
     if (!answer)
         return 0;  /* the clump may already run on another thread */
@@ -211,16 +245,45 @@ static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, int type
     EndQueueCall(wait, queue, answer, "Enqueue", name);
     return done;
 }
+static ResumePoint EnqueueAgain(struct QElement* element)
+{
+    struct QueueWait* wait = (struct QueueWait*)gElement->codeWord;
+    const struct QueueCall* call = &wait->call;
+    return EnqueueValue(call->queue, call->type, call->datum, call->size, QueueTimeLeft(call), wait, call->woken, call->done, call->name);
+}
 #define Enqueue(queue, datum, milliseconds, wait, woken, done) \
     (CHECK_KEPT(datum), EnqueueValue(queue, TYPE_WITH_HANDLES(*(datum)), datum, sizeof *(datum), TIME_LIMIT(milliseconds), wait, woken, done, #queue))
+static ResumePoint HasWaitedForValue(struct QElement* element);
 static inline MUST_BE_RETURNED ResumePoint DequeueValue(unsigned queue, void* datum, int milliseconds, struct QueueWait* wait, void* done, const char* name)
 {
     if (!wait && !(wait = OwnQueueWait(0)))
         return done;
-    const int answer = QueueDequeue(gElement, queue, datum, BeginQueueCall(wait, QueueWasEmpty, milliseconds, done), wait, 0);
+    const struct QueueCall call = {.queue = queue, .datum = datum, .milliseconds = milliseconds, .done = done, .name = name};
+    const int answer = QueueDequeue(gElement, queue, datum, BeginQueueCall(wait, QueueWasEmpty, call, HasWaitedForValue), wait, 0);
     if (!answer)
         return 0;
     EndQueueCall(wait, queue, answer, "Dequeue", name);
     return done;
+}
+static ResumePoint DequeueAgain(struct QElement* element)
+{
+    struct QueueWait* wait = (struct QueueWait*)gElement->codeWord;
+    const struct QueueCall* call = &wait->call;
+    return DequeueValue(call->queue, call->datum, QueueTimeLeft(call), wait, call->done, call->name);
+}
+/* Continues a clump that has waited for a value. Others may still send their last ones to a clump that has been stopped. */
+static ResumePoint HasWaitedForValue(struct QElement* element)
+{
+    enum { kLongestPause = 500 };
+    struct QueueWait* wait = (struct QueueWait*)gElement->codeWord;
+    struct QueueCall* call = &wait->call;
+    const int left = QueueTimeLeft(call);
+    if (!wait->unsatisfied || wait->invalidated || !IsBeingStopped() || (left <= 0 && left != kForEver))
+        return call->done;
+    if (left == kForEver || left > kLongestPause) {
+        call->milliseconds = kLongestPause;
+        call->begun = MilliSecs();
+    }
+    return GoOnThoughStopped(1, DequeueAgain);
 }
 #define Dequeue(queue, datum, milliseconds, wait, done) (CHECK_KEPT(datum), DequeueValue(queue, datum, TIME_LIMIT(milliseconds), wait, done, #queue))
