@@ -166,10 +166,10 @@ static void Opened(NCEvt* event, uint32_t conn)
 {
     const std::unique_ptr<StreamOpening> opening(reinterpret_cast<StreamOpening*>(event->refcon));
     WaitRecord* const record = opening->TakeRecord();
-    if (!record) {
-        NCClose(conn);
+    if (!record || event->err)
+        (void)TCPCloseConCover(conn);
+    if (!record)
         return;
-    }
     *opening->conn = record->conn = conn;
     if (!event->err)
         CloseWithProgramOf(record->clump, conn);
@@ -245,8 +245,12 @@ static MgErr Open(WaitRecord* record, int32_t timeoutMs, OrNull<const uint16_t*>
     StreamOpening* const begun = opening.release();  // owned by the callback, which may run at once
     uint32_t opened = 0;
     const MgErr err = NCConnectLow(&local, &remote, Opened, uint32_t(begun), timeoutMs, &opened, 0, nullptr, true);
-    if (err == kInProgressErr)
+    if (err == kInProgressErr) {
+        CloseWithProgram(opened);  // another clump may end the program before the connection is open
+        if (!NCIsValidConnection(opened))  // the attempt has failed already
+            (void)TCPCloseConCover(opened);
         return err;
+    }
     if (!std::unique_ptr<StreamOpening>(begun)->TakeRecord()) {  // the clump was stopped, and has continued
         (void)NCClose(opened);
         return kInProgressErr;

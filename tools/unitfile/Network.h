@@ -235,6 +235,16 @@ static ResumePoint LinkIsOpen(struct QElement* element)
         *link->opened = KeepLink(link);
     return EndLinkWait(link, &link->reading, error);
 }
+/* The run may end without a clump that is still connecting. Its wait then ends, too, and nothing else knows the link. */
+static ResumePoint ConnectingIsOver(struct QElement* element)
+{
+    struct NetworkLink* link = (struct NetworkLink*)gElement->codeWord;
+    if (OwnClumpState()->next)
+        return GoOnBehindWait(gElement);
+    LeaveLink(link);  /* for the wait */
+    LeaveLink(link);  /* for the unit */
+    return 0;
+}
 /* "return ConnectTo("10.0.0.5", 7000, 3000, &server, Ask);" connects to another machine, by its address or
    name, and continues with Ask. After an error server is 0. */
 static inline MUST_BE_RETURNED ResumePoint ConnectTo(struct GivenText machine, int port, int milliseconds, unsigned* server, ResumePoint (*next)(struct QElement*))
@@ -248,6 +258,7 @@ static inline MUST_BE_RETURNED ResumePoint ConnectTo(struct GivenText machine, i
     BeginLinkWait(link, &link->reading, next);
     link->opened = server;
     PrepareLinkWait(link, &link->reading, LinkIsOpen);
+    gElement->resumePoint = ConnectingIsOver;
     enum { kThoughStopped = -0x7FFFFFFF - 1 };  /* plus the limit: see TCPOpenConCover */
     const int limit = OwnClumpState()->knowsOfStop ? kThoughStopped + LimitThoughStopped(milliseconds, 0) : LimitWhileRunning(milliseconds);
     const int error = AddBytes(&link->ahead, machine.start, machine.length);

@@ -5,6 +5,7 @@
 #include "exec/systems/ExecThreadLoop.h"
 #include "platform/Clock.h"
 #include "platform/Sockets.h"
+#include "support/LeakCheck.h"
 #include "text/strings/StringUtils.h"
 
 namespace {
@@ -315,4 +316,23 @@ TEST_F(ProgramsOnTheNetwork, SwitchAllOffAfterAStop)
     isStopped.notify_all();
     RunUntil([=] { return !IsActive(subsides); });
     EXPECT_EQ(heard, "level?\noff\nsecond off\n");
+}
+
+// The engine once wrote into the clump when its attempt was over, long after the unit had been removed.
+TEST_F(ProgramsOnTheNetwork, MayEndWhileAClumpIsConnecting)
+{
+    constexpr uint32_t kRuns = 50;
+    JQSocket listener(SocketOpen(false));
+    SocketAddress own{0x7F000001, 0};
+    ASSERT_EQ(SocketBind(listener.GetFd(), own) | SocketListen(listener.GetFd(), 0) | SocketGetAddress(listener.GetFd(), &own), 0);
+    const RawPeer first(own.port);  // there is no room for a second one
+    Gexon* const deserts = Load("deserts.kq");
+    Set(deserts, 0, int32_t(own.port));
+    RunToEnd(deserts);
+    const uint32_t most = HandlesInUse() + kRuns / 2;
+    for (uint32_t i = 0; i < kRuns; i++)
+        RunToEnd(deserts);
+    RunForAWhileUntil([=] { return HandlesInUse() < most; });
+    EXPECT_LT(HandlesInUse(), most);
+    RemoveUnit(deserts);
 }
