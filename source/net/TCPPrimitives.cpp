@@ -85,10 +85,10 @@ public:
     explicit ServiceWait(WaitRecord* record) : m_record(record), m_clump(record->clump) {}
 
     // Call before the wait starts. Returns an error if the clump is already being stopped, or if memory is short.
-    MgErr Begin()
+    MgErr Begin(bool thoughStopped = false)
     {
         LeaveWakingToWait(m_clump);
-        return m_clump ? SetElementCleanup(m_clump, Stop, this) : kNoErr;
+        return m_clump && !thoughStopped ? SetElementCleanup(m_clump, Stop, this) : kNoErr;
     }
     bool IsWanted() const { return m_record; }
     static bool AskIfWanted(void* wait) { return static_cast<const ServiceWait*>(wait)->IsWanted(); }
@@ -167,10 +167,10 @@ static void Opened(NCEvt* event, uint32_t conn)
 {
     const std::unique_ptr<StreamOpening> opening(reinterpret_cast<StreamOpening*>(event->refcon));
     WaitRecord* const record = opening->TakeRecord();
-    if (!record) {
-        NCClose(conn);
+    if (!record || event->err)
+        (void)TCPCloseConCover(conn);
+    if (!record)
         return;
-    }
     *opening->conn = record->conn = conn;
     if (!event->err)
         CloseWithProgramOf(record->clump, conn);
@@ -208,7 +208,7 @@ static std::shared_ptr<AddressSearch> SearchFor(ConstPStr host)
 }
 
 // Looks up the address of a machine, and takes the time for that from the limit.
-static MgErr Resolve(OrNull<LStrHandle> machine, int32_t* timeoutMs, NCAddr* remote)
+static MgErr Resolve(OrNull<LStrHandle> machine, int32_t* timeoutMs, NCAddr* remote, bool thoughStopped = false)
 {
     uint8_t host[256];
     CToPStr(std::string(TextOf(machine)).c_str(), host);
@@ -218,7 +218,7 @@ static MgErr Resolve(OrNull<LStrHandle> machine, int32_t* timeoutMs, NCAddr* rem
     const SplitTimer timer{uint32_t(*timeoutMs)};
     const auto search = SearchFor(host);
     for (; search->err == kInProgressErr; ThSleep(1)) {
-        if (IsCurrentClumpStopped())
+        if (!thoughStopped && IsCurrentClumpStopped())
             return kStoppedErr;
         if (!timer.HasTimeLeft())
             return kNetTimeoutErr;
@@ -232,20 +232,27 @@ static MgErr Resolve(OrNull<LStrHandle> machine, int32_t* timeoutMs, NCAddr* rem
 static MgErr Open(WaitRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPort, uint16_t port, uint32_t* conn, OrNull<LStrHandle> address)
 {
     NCAddr local{}, remote;
-    if (MgErr err = Resolve(address, &timeoutMs, &remote)) {
+    const bool thoughStopped = timeoutMs <= kThoughStopped + kLongestThoughStopped;
+    if (thoughStopped)
+        timeoutMs -= kThoughStopped;
+    if (MgErr err = Resolve(address, &timeoutMs, &remote, thoughStopped)) {
         record->conn = 0;
         return err;
     }
     remote.port = port;
     local.port = localPort ? *localPort : 0;
     auto opening = std::unique_ptr<StreamOpening>(new (std::nothrow) StreamOpening(record, conn));
-    if (const MgErr err = opening ? opening->Begin() : kMemErr)
+    if (const MgErr err = opening ? opening->Begin(thoughStopped) : kMemErr)
         return err;
     StreamOpening* const begun = opening.release();  // owned by the callback, which may run at once
     uint32_t opened = 0;
     const MgErr err = NCConnectLow(&local, &remote, Opened, uint32_t(begun), timeoutMs, &opened, 0, nullptr, true);
-    if (err == kInProgressErr)
+    if (err == kInProgressErr) {
+        CloseWithProgram(opened);  // another clump may end the program before the connection is open
+        if (!NCIsValidConnection(opened))  // the attempt has failed already
+            (void)TCPCloseConCover(opened);
         return err;
+    }
     if (!std::unique_ptr<StreamOpening>(begun)->TakeRecord()) {  // the clump was stopped, and has continued
         (void)NCClose(opened);
         return kInProgressErr;

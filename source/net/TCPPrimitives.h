@@ -75,6 +75,9 @@ struct UDPWriteRecord {
     uint16_t port, reservedToo;
 };
 
+// A clump that is being stopped gets an error at once, as its record may be gone before the connection is open. If it waits nevertheless, and keeps
+// its record, it adds its limit to kThoughStopped.
+constexpr int32_t kThoughStopped = INT32_MIN, kLongestThoughStopped = 60'000;
 MgErr TCPOpenConCover(WaitRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPortOrAny, uint32_t port, uint32_t* conn,
                       OrNull<LStrHandle> address);
 MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPortOrAny, LStrHandle service,

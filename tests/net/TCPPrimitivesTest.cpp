@@ -273,6 +273,7 @@ TEST_F(SilentNameServers, AreWaitedForNoLongerThanAProgramWants)
     running.isBeingStopped = true;
     EXPECT_EQ(open(-1), kStoppedErr);
     EXPECT_EQ(openService(-1), kStoppedErr);
+    EXPECT_EQ(open(kThoughStopped + 50), kNetTimeoutErr);
     running.isBeingStopped = false;
     Answer();
     EXPECT_EQ(open(-1), kNoErr);

@@ -2,8 +2,9 @@
    from other machines. Doors and connections are kept values of type U32: "keep door U32", "keep caller U32".
 
    Functions that may wait take a limit in milliseconds, or kForEver, and the function with which the clump
-   continues. That function must ask NetworkError() first, and then IsStopped(). Only one clump at a time
-   can wait at a door, read from a connection, or write to it. */
+   continues. That function must ask NetworkError() first, and then IsStopped(). Once that has returned 1 to the
+   clump, ConnectTo and the functions that read still wait, for 10 s at most; AcceptFrom and WriteTo don't. Only one
+   clump at a time can wait at a door, read from a connection, or write to it. */
 #pragma once
 #include "unitfile/Files.h"
 
@@ -36,6 +37,7 @@ struct NetworkLink {
     int seen, limit, written;
     int wanted;              /* number of bytes to read, or kWholeLine */
     unsigned begun;
+    unsigned stopped;        /* when a clump that reads here first noticed that it was being stopped; 0 if none has */
     unsigned short port;     /* only for a door */
 };
 
@@ -233,6 +235,16 @@ static ResumePoint LinkIsOpen(struct QElement* element)
         *link->opened = KeepLink(link);
     return EndLinkWait(link, &link->reading, error);
 }
+/* The run may end without a clump that is still connecting. Its wait then ends, too, and nothing else knows the link. */
+static ResumePoint ConnectingIsOver(struct QElement* element)
+{
+    struct NetworkLink* link = (struct NetworkLink*)gElement->codeWord;
+    if (OwnClumpState()->next)
+        return GoOnBehindWait(gElement);
+    LeaveLink(link);  /* for the wait */
+    LeaveLink(link);  /* for the unit */
+    return 0;
+}
 /* "return ConnectTo("10.0.0.5", 7000, 3000, &server, Ask);" connects to another machine, by its address or
    name, and continues with Ask. After an error server is 0. */
 static inline MUST_BE_RETURNED ResumePoint ConnectTo(struct GivenText machine, int port, int milliseconds, unsigned* server, ResumePoint (*next)(struct QElement*))
@@ -246,8 +258,11 @@ static inline MUST_BE_RETURNED ResumePoint ConnectTo(struct GivenText machine, i
     BeginLinkWait(link, &link->reading, next);
     link->opened = server;
     PrepareLinkWait(link, &link->reading, LinkIsOpen);
+    gElement->resumePoint = ConnectingIsOver;
+    enum { kThoughStopped = -0x7FFFFFFF - 1 };  /* plus the limit: see TCPOpenConCover */
+    const int limit = OwnClumpState()->knowsOfStop ? kThoughStopped + LimitThoughStopped(milliseconds, 0) : LimitWhileRunning(milliseconds);
     const int error = AddBytes(&link->ahead, machine.start, machine.length);
-    return AwaitLink(&link->reading, error ? error : TCPOpenConCover(&link->reading, LimitWhileRunning(milliseconds), 0, port, &link->number, link->ahead));
+    return AwaitLink(&link->reading, error ? error : TCPOpenConCover(&link->reading, limit, 0, port, &link->number, link->ahead));
 }
 #define ConnectTo(machine, port, milliseconds, server, next) \
     (CHECK_KEPT(server), ConnectTo(TEXT_OF(machine), port, TIME_LIMIT(milliseconds), server, next))
@@ -326,6 +341,17 @@ static inline int LinkTimeLeft(const struct NetworkLink* link)
     const unsigned passed = MilliSecs() - link->begun;
     return LimitWhileRunning(link->limit < 0 ? kForEver : passed < link->limit ? link->limit - passed : 0);
 }
+/* The engine ends all waits of a stopped clump at once. But an answer may be on its way, so the clump looks for it again and again. If it doesn't
+   know of the stop yet, it does so for 0.7 s in all: otherwise a program that reads what a device sends by itself might never end. */
+static inline int MayLookAgain(struct NetworkLink* link)
+{
+    enum { kLongestQuestion = 10000, kForAllAnswers = 700 };
+    const unsigned now = MilliSecs(), limit = link->limit;  /* kForEver is the longest */
+    if (!IsBeingStopped() || limit > kLongestQuestion || now - link->begun >= limit)
+        return 0;
+    link->stopped = link->stopped ? link->stopped : now | 1;
+    return OwnClumpState()->knowsOfStop || (int)(now - link->stopped) < kForAllAnswers;
+}
 static ResumePoint LinkHasRead(struct QElement* element)
 {
     enum { kChunk = 4096, kWhatThereIs = 3 };
@@ -339,11 +365,17 @@ static ResumePoint LinkHasRead(struct QElement* element)
         return EndLinkWait(link, wait, TakeLinkText(link));
     if (wait->error == kPeerHasGone)
         TakeLinkText(link);
+    if (wait->error == kTimeIsUp && MayLookAgain(link)) {
+        enum { kCountsAsLastStep = 2 };  /* see HaveStoppedLastSteps */
+        wait->error = 0;
+        return GoOnThoughStopped(kCountsAsLastStep, LinkHasRead);
+    }
     if (wait->error)
         return EndLinkWait(link, wait, wait->error);
     wait->output = &link->come;  /* not the program's own text, which another clump may change during the wait */
     PrepareLinkWait(link, wait, LinkHasRead);
-    return AwaitLink(wait, TCPReadCover(link->number, kChunk, LinkTimeLeft(link), wait, kWhatThereIs));
+    /* during a pause of a stopped clump, another one may have disconnected */
+    return AwaitLink(wait, link->isEnding ? kPeerHasGone : TCPReadCover(link->number, kChunk, LinkTimeLeft(link), wait, kWhatThereIs));
 }
 static inline ResumePoint ReadLink(struct NetworkLink* link, int milliseconds, int wanted, struct LStr*** text, ResumePoint (*next)(struct QElement*))
 {
@@ -353,7 +385,7 @@ static inline ResumePoint ReadLink(struct NetworkLink* link, int milliseconds, i
         return EndLinkCall(error, next);
     link->text = text;
     link->wanted = wanted;
-    link->limit = LimitForEngine(milliseconds);
+    link->limit = LimitThoughStopped(milliseconds, -1);
     link->begun = MilliSecs();
     link->reading.error = 0;
     gElement->codeWord = (unsigned)link;

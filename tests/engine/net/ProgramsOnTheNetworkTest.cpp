@@ -3,7 +3,9 @@
 #include "engine/support/Peers.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ExecThreadLoop.h"
+#include "platform/Clock.h"
 #include "platform/Sockets.h"
+#include "support/LeakCheck.h"
 #include "text/strings/StringUtils.h"
 
 namespace {
@@ -52,14 +54,31 @@ protected:
     Gexon* m_dials = nullptr;
 };
 
-// A server that takes one call, sends these words, and waits until the test ends it.
+// A server that takes one call, and talks to the caller.
 class Server {
 public:
-    explicit Server(std::string words, bool hangsUp = false) : m_listener(SocketOpen(false)), m_thread([=, this] { Serve(words, hangsUp); }) {}
+    explicit Server(std::function<void(JQSocket& caller)> talk) : m_listener(SocketOpen(false)), m_thread([=, this] { Serve(talk); }) {}
+    // Sends these words, and waits until the test ends it.
+    explicit Server(std::string words, bool hangsUp = false)
+        : Server([=, this](JQSocket& caller) {
+              Say(caller, words);
+              while (!hangsUp && !m_isOver)
+                  ThSleep(1);
+          })
+    {
+    }
     ~Server()
     {
         m_isOver = true;
         (void)SocketStopListening(m_listener.GetFd());
+    }
+    static void Say(JQSocket& caller, const std::string& words) { (void)caller.Send(words.data(), int32_t(words.size())); }
+    static std::string HearLine(JQSocket& caller)
+    {
+        std::string line;
+        for (char next = 0; next != '\n' && caller.Recv(&next, 1) == 1;)
+            line += next;
+        return line;
     }
     bool HasCaller() const { return m_hasCaller; }
     uint16_t Port()
@@ -70,14 +89,12 @@ public:
     }
 
 private:
-    void Serve(const std::string& words, bool hangsUp)
+    void Serve(const std::function<void(JQSocket& caller)>& talk)
     {
         SocketAddress peer;
         const auto caller = m_listener.Accept(&peer);
         m_hasCaller = caller->IsValid();
-        (void)caller->Send(words.data(), int32_t(words.size()));
-        while (!hangsUp && !m_isOver)
-            ThSleep(1);
+        talk(*caller);
     }
 
     struct Listener : JQSocket {
@@ -268,4 +285,54 @@ TEST_F(ProgramsOnTheNetwork, AreStoppedWhileTheyWait)
         Stop(m_dials);
         EXPECT_NE(Get(m_dials, kError), 0);
     }
+}
+
+// The device's first answer comes only after the stop, and the further orders need answers and connections of their own.
+TEST_F(ProgramsOnTheNetwork, SwitchAllOffAfterAStop)
+{
+    enum { kPort, kSecond };
+    std::atomic<bool> isAsked = false, isStopped = false;
+    std::string heard;
+    const auto confirm = [&](JQSocket& caller) {
+        heard += Server::HearLine(caller);
+        Server::Say(caller, "ok\n");
+    };
+    Server second(confirm), device([&](JQSocket& caller) {
+        heard += Server::HearLine(caller);
+        isAsked = true;
+        isStopped.wait(false);
+        Server::Say(caller, "21\n");
+        HoldClock(false);
+        confirm(caller);
+    });
+    Gexon* const subsides = Load("subsides.kq");
+    Set(subsides, kPort, int32_t(device.Port()));
+    Set(subsides, kSecond, int32_t(second.Port()));
+    ASSERT_EQ(ContextRunKQ(subsides, 0, false, 0), kNoErr);
+    RunUntil([&] { return isAsked.load(); });
+    HoldClock(true);  // until the answer is on its way: a program that hasn't asked IsStopped yet doesn't wait for long
+    (void)ContextResetKQ(subsides->m_execution.dataBlock, 0);
+    isStopped = true;
+    isStopped.notify_all();
+    RunUntil([=] { return !IsActive(subsides); });
+    EXPECT_EQ(heard, "level?\noff\nsecond off\n");
+}
+
+// The engine once wrote into the clump when its attempt was over, long after the unit had been removed.
+TEST_F(ProgramsOnTheNetwork, MayEndWhileAClumpIsConnecting)
+{
+    constexpr uint32_t kRuns = 50;
+    JQSocket listener(SocketOpen(false));
+    SocketAddress own{0x7F000001, 0};
+    ASSERT_EQ(SocketBind(listener.GetFd(), own) | SocketListen(listener.GetFd(), 0) | SocketGetAddress(listener.GetFd(), &own), 0);
+    const RawPeer first(own.port);  // there is no room for a second one
+    Gexon* const deserts = Load("deserts.kq");
+    Set(deserts, 0, int32_t(own.port));
+    RunToEnd(deserts);
+    const uint32_t most = HandlesInUse() + kRuns / 2;
+    for (uint32_t i = 0; i < kRuns; i++)
+        RunToEnd(deserts);
+    RunForAWhileUntil([=] { return HandlesInUse() < most; });
+    EXPECT_LT(HandlesInUse(), most);
+    RemoveUnit(deserts);
 }
