@@ -47,6 +47,15 @@ function IsLeftOut(line) {
     return 0
 }
 
+# Reads where the next line stands, from a line such as # 5 "mine.c" of the compiler. Each other line counts up `number`.
+function ReadPlace() {
+    if (!/^# [0-9]+ "/)
+        return 0
+    number = $2
+    file = $0
+    return gsub(/^[^"]*"|"[^"]*$/, "", file)
+}
+
 function WithEmptyTexts(code) {
     gsub(/"([^"\\]|\\.)*"|'([^'\\]|\\.)*'/, "\"\"", code)
     return code
