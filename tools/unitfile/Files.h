@@ -32,7 +32,7 @@ static inline void DropByteOrderMark(void* text)
     if (!all || all->length < kSize || !HasSameBytes(all->bytes, "\xEF\xBB\xBF", kSize))
         return;
     all->length -= kSize;
-    memmove(all->bytes, all->bytes + kSize, all->length);
+    memmove(all->bytes, all->bytes + kSize, all->length + 1);  /* with the 0 behind them */
 }
 static inline int ReadFileAs(struct PathRef* path, int byLines, int isText, void* to, int type)
 {
@@ -539,7 +539,7 @@ static inline int TakeValueAs(struct LStr*** text, const char* format, struct Ta
     const int isThere = TakeValueFrom(*text, &used, format, &value);
     if (used && value.place != text) {
         (**text)->cnt -= used;
-        memmove((**text)->str, (**text)->str + used, (**text)->cnt);
+        memmove((**text)->str, (**text)->str + used, (**text)->cnt + 1);  /* with the 0 behind them */
     }
     return isThere;
 }
@@ -561,10 +561,9 @@ static inline int TakeBytesAt(struct LStr** text, int* place, int count, struct 
     const int before = PlaceWithin(text, *place), left = TextLength(text) - before, taken = count < 0 ? 0 : count < left ? count : left;
     enum { kEndOfText = 4 };
     int error = 0;
-    if (text && *to == text) {
-        memmove((*text)->str, (*text)->str + before, taken);
-        (*text)->cnt = taken;
-    } else {
+    if (text && *to == text)
+        SetTextTo(to, (struct GivenText){(*text)->str + before, taken});
+    else {
         SetText(to, "");
         error = AddBytes(to, TextStart(text) + before, taken);
     }

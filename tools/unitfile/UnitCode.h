@@ -24,8 +24,7 @@
    of its code. */
 #define RARELY_RUNS __attribute__((cold, unused))
 
-/* A text. It is used through a handle: "(*word)->str" has (*word)->cnt characters, without a 0 at the end. A
-   null handle is an empty text. */
+/* A text. It is used through a handle: "(*word)->str" has (*word)->cnt characters. A null handle is an empty text. */
 struct LStr { int cnt; char str[]; };
 struct PathRef;
 struct JqVariant;
@@ -127,10 +126,17 @@ struct UnitClump {
 /* Prints a line for the person who started the engine: Print("%d left of %H", count, word); %H is a String. */
 #define Print DBPrintf
 
-/* Functions that take a C text also accept a String. Don't pass its characters, (*word)->str: they have no 0
-   at the end, and the compiler rejects them. */
+/* The engine's functions that take a C text also accept a String. */
 struct GivenText { const char* start; int length; };
 static inline int TextLength(struct LStr** text) { return text ? (*text)->cnt : 0; }
+/* Returns a String as a C text, for functions that read it: Length(CText(word)). It is valid until the String changes. */
+static inline const char* CText(struct LStr** text)
+{
+    if (!text)
+        return "";
+    (*text)->str[(*text)->cnt] = 0;  /* there is room for it. A text that was shortened may still have a letter there */
+    return (*text)->str;
+}
 static inline struct GivenText GivenString(struct LStr** text) { return (struct GivenText){text ? (*text)->str : "", TextLength(text)}; }
 static inline struct GivenText GivenChars(const char* text)
 {
@@ -141,15 +147,18 @@ static inline struct GivenText GivenChars(const char* text)
 }
 #define TEXT_OF(text) TEXT_OR_VOID(text, GivenChars, GivenChars)
 #define TEXT_OR_VOID(text, FromVoid, FromConst) \
-    (0 * sizeof(text) ? GivenChars("")          \
-                      : _Generic((text), struct LStr**: GivenString, void*: FromVoid, const void*: FromConst, default: GivenChars)(text))
+    _Generic((text), struct LStr**: GivenString, void*: FromVoid, const void*: FromConst, default: GivenChars)(text)
 
-/* SetText(&word, "fast"); replaces the characters of a kept text. */
+/* SetText(&word, "fast"); replaces the characters of a kept text, also by a part of the same text. */
 #define SetText(to, text) SetTextTo(to, TEXT_OF(text))
 static inline struct LStr** SetTextTo(struct LStr*** to, struct GivenText text)
 {
-    if (*to && text.start == (**to)->str)
+    if (*to && text.start >= (**to)->str && text.start <= (**to)->str + (**to)->cnt) {
+        memmove((**to)->str, text.start, text.length);
+        (**to)->cnt = text.length;
+        (**to)->str[text.length] = 0;
         return *to;
+    }
     if (FlatHandleResize(1, sizeof(struct LStr), to, text.length, 1))
         return *to;  /* there is no memory for the new text */
     (**to)->cnt = text.length;

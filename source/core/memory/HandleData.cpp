@@ -11,9 +11,12 @@
 UPtr MarkEnd(UPtr data)
 {
     DataHeader* header = HeaderOf(data);
-    UPtr end = data + header->size;
-    ASAN_UNPOISON_MEMORY_REGION(data, header->size);
-    ASAN_POISON_MEMORY_REGION(end, AllocationOf(data) + header->raw->size - end);
+    UPtr end = data + header->size + 1;
+    if (header->raw) {
+        ASAN_UNPOISON_MEMORY_REGION(data, end - data);
+        ASAN_POISON_MEMORY_REGION(end, AllocationOf(data) + header->raw->size - end);
+    }
+    end[-1] = 0;
     return data;
 }
 #endif
@@ -23,7 +26,7 @@ UPtr MarkEnd(UPtr data)
 static UPtr SetAllocation(UPtr data, LargeAllocation* raw, uint32_t rawSize)
 {
     DataHeader* const header = HeaderOf(data);
-    const uint32_t room = rawSize - uint32_t(data - reinterpret_cast<UPtr>(raw));
+    const uint32_t room = rawSize - uint32_t(data - reinterpret_cast<UPtr>(raw)) - 1;
     header->raw = raw;
     *raw = {rawSize, std::max(header->size, std::min(room, header->size <= kMiddlingData ? kMiddlingData : 0x3FFFFFFF))};
     return MarkEnd(data);
@@ -33,7 +36,7 @@ static UPtr SetAllocation(UPtr data, LargeAllocation* raw, uint32_t rawSize)
 template <class Allocate> static UPtr MakeLargeData(uint32_t size, Allocate allocate)
 {
     uint32_t alignment = AlignmentFor(size);
-    uint32_t rawSize = (size + alignment + 12 + 7) & ~7u;
+    uint32_t rawSize = (size + alignment + 12 + 8) & ~7u;
     if (rawSize <= size)
         return nullptr;
     const auto raw = static_cast<LargeAllocation*>(AllocateOrUseReserve(rawSize, [=] { return allocate(alignment, rawSize); }));
@@ -93,12 +96,14 @@ UPtr ResizeAllocation(UPtr data, uint32_t size)
     DataHeader* header = HeaderOf(data);
     if (AlignmentFor(size) != AlignmentFor(header->size))
         return MoveToNewData(data, size);
-    if (!header->raw)
-        return Reallocate(data, size, sizeof(DataHeader) + size);
+    if (!header->raw) {
+        const UPtr moved = Reallocate(data, size, sizeof(DataHeader) + size + 1);
+        return moved ? MarkEnd(moved) : nullptr;
+    }
     uint32_t offset = data - AllocationOf(data);
     // Data that grow by a little will probably grow again. They get room for half as much again, which avoids most moves.
     const bool growsBySteps = size > header->size && size - header->size < size / 8;
-    const uint32_t tight = (offset + size + 7) & ~7u, roomy = tight + size / 2;
+    const uint32_t tight = (offset + size + 8) & ~7u, roomy = tight + size / 2;
     UPtr moved = growsBySteps ? ReallocateIfThereIsRoom(data, size, roomy) : nullptr;
     const uint32_t rawSize = moved ? roomy : tight;
     if (!moved)

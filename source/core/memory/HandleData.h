@@ -1,8 +1,9 @@
 // The data of handles. Only the memory manager uses this, and code that makes arrays and texts grow by single
 // elements, for which a function call to ask for the size would be too slow.
 //
-// A header lies directly before the data. Large data is placed so that elements behind a count of 4 or 8 bytes are
-// aligned. So it begins somewhere inside its allocation, whose first word is the allocation's size.
+// A header lies directly before the data, and a 0 behind it, so that functions of C can read texts. Large data is
+// placed so that elements behind a count of 4 or 8 bytes are aligned. So it begins somewhere inside its allocation,
+// whose first word is the allocation's size.
 #pragma once
 #include "core/memory/AllocTracker.h"
 #include "core/memory/MemoryManager.h"
@@ -27,6 +28,17 @@ inline UPtr AllocationOf(UPtr data)
     return raw ? reinterpret_cast<UPtr>(raw) : data - sizeof(DataHeader);
 }
 
+// Writes the 0 behind the data. Also tells the sanitizer where large data ends, because its allocation is longer.
+#ifdef __SANITIZE_ADDRESS__
+UPtr MarkEnd(UPtr data);
+#else
+inline UPtr MarkEnd(UPtr data)
+{
+    data[HeaderOf(data)->size] = 0;
+    return data;
+}
+#endif
+
 UPtr NewLargeData(uint32_t size);
 UPtr NewClearData(uint32_t size);  // filled with zero
 
@@ -35,24 +47,17 @@ inline UPtr NewData(uint32_t size)
 {
     if (size > kSmallData)
         return NewLargeData(size);
-    auto header = static_cast<DataHeader*>(TrackedMalloc(sizeof(DataHeader) + size));
+    auto header = static_cast<DataHeader*>(TrackedMalloc(sizeof(DataHeader) + size + 1));
     if (!header)
         return nullptr;
     *header = {size, nullptr};
-    return reinterpret_cast<UPtr>(header + 1);
+    return MarkEnd(reinterpret_cast<UPtr>(header + 1));
 }
 
 inline void DisposeData(UPtr data) { TrackedFree(AllocationOf(data)); }
 
 constexpr uint32_t kMiddlingData = 1'048'576;
 constexpr uint32_t AlignmentFor(uint32_t size) { return size <= kSmallData ? 8 : size <= kMiddlingData ? 16 : 4096; }
-
-// Tells the sanitizer where large data ends, because its allocation is longer.
-#ifdef __SANITIZE_ADDRESS__
-UPtr MarkEnd(UPtr data);
-#else
-inline UPtr MarkEnd(UPtr data) { return data; }
-#endif
 
 // Tries to enlarge the data without moving it. Returns whether the data has its new size. This mostly works for large
 // data that grows step by step.

@@ -64,7 +64,7 @@ static UPtr Shrink(UPtr data, uint32_t size)
     if (const UPtr moved = ResizeData(data, size))
         return moved;
     HeaderOf(data)->size = size;
-    return HeaderOf(data)->raw ? MarkEnd(data) : data;
+    return MarkEnd(data);
 }
 
 static MgErr Resize(UHandle handle, uint32_t size, bool clear, const char* operation)

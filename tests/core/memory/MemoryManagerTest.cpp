@@ -34,14 +34,16 @@ TEST(Handle, AlignsLargeDataBehindItsCount)
         ASSERT_NE(handle, nullptr);
         EXPECT_EQ(DSGetHandleSize(handle), c.size);
         EXPECT_EQ((AddressOf(handle) + c.count) % c.alignment, 0u) << c.size;
+        EXPECT_EQ((*handle)[c.size], 0) << c.size;
         Fill(handle);
         EXPECT_EQ(DSDisposeHandle(handle), kNoErr);
     }
 }
 
+// A 0 follows the data, for functions of C that read texts.
 TEST(Handle, KeepsItsDataWhenResized)
 {
-    const uint32_t sizes[] = {0, 10, 1024, 1025, 1030, 1031, 5000, 4999, 1'048'577, 1'050'000, 2'000'000, 1'048'578, 1025, 1, 0};
+    const uint32_t sizes[] = {0, 10, 9, 1024, 1025, 1030, 1031, 5000, 4999, 5100, 5101, 5110, 1'048'577, 1'050'000, 2'000'000, 1'048'578, 1025, 1, 0};
     for (bool clear : {false, true}) {
         UHandle handle = DSNewHClr(0);
         for (uint32_t size : sizes) {
@@ -49,6 +51,7 @@ TEST(Handle, KeepsItsDataWhenResized)
             ASSERT_EQ(clear ? DSSetHSzClr(handle, size) : DSSetHandleSize(handle, size), kNoErr);
             ASSERT_EQ(DSGetHandleSize(handle), size);
             ASSERT_TRUE(IsFilled(handle, kept)) << size;
+            ASSERT_EQ((*handle)[size], 0) << size;
             if (clear) {
                 ASSERT_EQ(std::count(*handle + kept, *handle + size, 0), ptrdiff_t(size - kept)) << size;
             }

@@ -260,7 +260,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void)\n{\n    Print(\n        \"%5.1f%% \"\n        \"%.*f\", 1., 2, 0.5);\n}\n", ":6: Print doesn't know %.*f"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    WaitFor(0, 500, EndRun);\n    return 0;\n}\n", ":4: \"return\" is missing before WaitFor"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    StopWith(5, 0);\n    return 0;\n}\n", ":4: \"return\" is missing before StopWith"},
-        {"#include \"mine.h\"\nvoid f(struct LStr** name)\n{\n    SetText(&text, (*name)->str);\n}\n", ":4: SetText needs the String itself"},
+        {"#include \"mine.h\"\nvoid f(struct LStr** name)\n{\n    SetText(&text, (*name)->str);\n}\n", ":4: warning: this crashes if the text is null. CText(word) is a C text", true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int level) { AddValue(&text, \"%d\", level); }\n", ":3: AddValue works only with the name of a kept value"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    Print(\"hello\");\n}\n", ":5:1: error: control reaches end of non-void function"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    return 0;\n}\n", ":4: warning: this ends the only clump, but not the run", true},
@@ -386,7 +386,7 @@ TEST(UnitCode, IsExplained)
          "void f(struct Reading* from_)\n{\n    QSort2(from_, 5, sizeof *from_, sizeof *from_, ByLevel);\n    Set_title(from_, (*lines)->items[0]);\n    CopyValue(best, *from_);\n    number = level();\n}\n", nullptr, true},
         {"#include \"mine.h\"\nstatic int Length(const char* word) { int i = 0; while (word[i]) i++; return i; }\n"
          "static int Blanks(const char* word, int end) { int i = 0; while (i < end && word[i] == ' ') i++; return i; }\nvoid f(void) { number = Blanks((*text)->str, 5) + Length(\"abc\"); }\nvoid g(void) { number = Length((*text)->str); }\n",
-         ":5: warning: the characters in a String's \"str\" have no 0 at the end", true},
+         ":5: warning: this crashes if the text is null. CText(word) is a C text", true},
         {"#include \"mine.h\"\nstatic ResumePoint Next(struct QElement* element) { return RunIsDone(); }\nResumePoint Main(struct QElement* element) { return WaitFor(0, 100 + number, Next(element)); }\n",
          ":3: error: this function would run at once"},
         {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nstatic ResumePoint Next(struct QElement* element) { return RunIsDone(); }\nResumePoint Main(struct QElement* clump) { return Enqueue(queue, &text, 5, 0, Next(clump), Next); }\n",
@@ -394,15 +394,15 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nstatic ResumePoint Next(struct QElement* element) { return RunIsDone(); }\nstatic int Pause(struct QElement* element) { return 100; }\n"
          "static void ReadSensorFrom(int bus, int sensor) { number = bus + sensor; }\nvoid f(struct QElement* element) { ReadSensorFrom(1, Pause(element)); }\n"
          "ResumePoint Main(struct QElement* element) { return number ? WaitFor(0, Pause(element), Next) : Next(element); }\n", nullptr, true},
-        {"#include \"mine.h\"\nvoid f(void)\n{\n    Print(\"%d %s\", 5, (*text)->str);\n}\n", ":4: Print needs %H and the String itself"},
+        {"#include \"mine.h\"\nvoid f(void)\n{\n    Print(\"%d %s\", 5, (*text)->str);\n}\n", ":4: warning: this crashes if the text is null. CText(word) is a C text", true},
         {"#include \"mine.h\"\nvoid f(void) { levels[2]++; }\n", ":2: levels isn't an array of C. Its elements are (*levels)->items[i]\n"},
         {"#include \"mine.h\"\n#define LEVEL(i) levels[i]\nvoid f(void)\n{\n    if (LEVEL(number) > LEVEL(0))\n        number = 1;\n}\n", ":5: this isn't an array of C"},
         {"#include \"mine.h\"\nvoid f(struct DBLArray2** table) { table[1][2] = 5; }\n", ":2: this isn't an array of C"},
         {"#include \"mine.h\"\nvoid f(void) { double now[2] = {0}; memcpy(levels, now, sizeof now); }\n", ":2: levels isn't an array of C"},
         {"#include \"mine.h\"\nvoid f(void) { ReverseArray(3, &levels, 8); }\n", ":2: "},
         {"#include \"mine.h\"\nvoid f(void) { RotateArray(1, 3, levels, 8); }\n", ":2: levels isn't an array of C"},
-        {"#include \"mine.h\"\nvoid f(void) { best.name++; }\n", ":2: this isn't a text of C. Its characters are (*word)->str[i]\n"},
-        {"#include \"mine.h\"\nvoid f(void) { SetText(&other, (*text)->str + 1); }\n", ":2: SetText needs the String itself"},
+        {"#include \"mine.h\"\nvoid f(void) { best.name++; }\n", ":2: this isn't a text of C. CText(word) is one, and (*word)->str[i] a character\n"},
+        {"#include \"mine.h\"\nvoid f(void) { SetText(&other, (*text)->str + 1); }\n", ":2: warning: this crashes if the text is null. CText(word) is a C text", true},
         {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Enqueue(queue, text, 5, 0, Main, EndRun); }\n", ":3: this needs the address of a value, as in &word\n"},
         {"#include \"unitfile/References.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return CallUnit(queue, TERMINALS(0, text), EndRun); }\n", ":3: this needs the address of a value, as in &word\n"},
         {"#include \"unitfile/References.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    int left = 5;\n    return CallUnit(queue, TERMINALS(&number, &left), EndRun);\n}\n",
@@ -439,7 +439,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nstatic int Sum(const char* at, int count) { return count ? *at + Sum(at + 1, count - 1) : 0; }\nvoid f(void)\n{\n"
          "    Print(\"%s %x\", \"the sum is\", Sum((*text)->str, 5));\n    Print(\"%s %c, %.3s\", \"begins with\", *(*text)->str, (*text)->str);\n}\n", nullptr, true},
         {"#include \"mine.h\"\nstatic int Sum(const char* at, int count) { return count ? *at + Sum(at + 1, count - 1) : 0; }\nvoid f(void)\n{\n    Print(\"%d;\"\n"
-         "          \" %s\",\n          Sum((*text)->str, 5), (const char*)((*text)->str));\n}\n", ":5: Print needs %H"},
+         "          \" %s\",\n          Sum((*text)->str, 5), (const char*)((*text)->str));\n}\n", ":5: warning: this crashes if the text is null. CText(word) is a C text", true},
         {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nstatic unsigned Texts(void) { const unsigned own = NewQueue(TypeOf_text, 5); return own; }\n"
          "static ResumePoint SendTo(unsigned own) { return Enqueue(own, &height, 5, 0, EndRun, EndRun); }\nResumePoint Main(struct QElement* element)\n{\n"
          "    result = Texts(), queue = NewQueue(TypeOf_height, 5);\n    return SendTo(queue);\n}\n", nullptr, true},
@@ -467,7 +467,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nint f(void)\n{\n    int sum = 3\n    number = sum;\n    return 0;\n}\n", ":5: expected ',' or ';' before number\n"},
         {"#include \"mine.h\"\nvoid f(void) { Print(text); }\n", ":2: Print needs a text first, such as Print(\"%d\", number) or Print(\"%H\", word)"},
         {"#include \"mine.h\"\n#define DOT \".\"\nvoid f(void) { Print(\"100%\" DOT); }\n", ":3: Print doesn't know %."},
-        {"#include \"mine.h\"\nvoid f(struct LStr* word) { Print(\"%s\", word->str); }\n", ":2: Print needs %H and the String itself"},
+        {"#include \"mine.h\"\nvoid f(struct LStr* word) { Print(\"%s\", word->str); }\n", ":2: warning: this crashes if the text is null. CText(word) is a C text", true},
         {"#include \"mine.h\"\n#define DECIMAL \"d\"\nstruct Token { const char* str; } *gTokens[3];\nvoid f(const struct Token* token)\n{\n    Print(\"%s or %s\", token->str, gTokens[number]->str);\n    Print(\"%5\" DECIMAL \" of %\" DECIMAL, number, 5);\n"
          "    Print(\"\");\n}\n", nullptr, true},
         {"#include \"mine.h\"\n#define FIELD(type, name) type name;\nstruct Token { FIELD(const char*, str) };\nvoid f(struct Token* token) { Print(\"%s\", token->str); }\n", nullptr, true},
@@ -480,7 +480,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    retrun RunIsDone();\n}\n", ":4:5: error: unknown type name 'retrun'"},
         {"#include \"mine.h\"\nint f(void)\n{\n    if (number)\n        number = 0;\n    }\n    NewOccurrence();\n    number = 1;\n    return 0;\n}\n", ":7: this stands outside of all functions. Above it, a } is too many or a { is missing"},
         {"#include \"mine.h\"\nstruct Pair { int low, };\n", ":2:24: error: expected identifier or '(' before '}' token"},
-        {"#include \"mine.h\"\nvoid f(struct LStr*** words) { Print(\"%s\", words[0][0]->str); }\n", ":2: Print needs %H and the String itself"},
+        {"#include \"mine.h\"\nvoid f(struct LStr*** words) { Print(\"%s\", words[0][0]->str); }\n", ":2: warning: this crashes if the text is null. CText(word) is a C text", true},
         {"#include \"mine.h\"\nvoid f(void) { LStrToUpper(\"hello\"); }\n", ":2: argument 1 of LStrToUpper must be a String"},
         {"#include \"mine.h\"\nvoid f(void) { ReplaceSubString(&text, other, 2, 0, 1, 0); }\n", ":2: "},
         {"#include \"mine.h\"\nvoid f(void) { FPDeleteWithContents(\"/c/x.txt\", 1); }\n", ":2: argument 1 of FPDeleteWithContents must be a kept Path"},
@@ -588,7 +588,11 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nconst char* f(int place) { return \"off\\0on\" + place; }\n", nullptr, true},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { SetText(&text, \"nothing\" + (number ? 2 : 0)); AddBytes(&text, \"JanFebMar\" + number, 3); SetText(&other, \"   \" + number); }\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(void) { SetText(&text, number ? other : \"none\"); }\n", ":2: a String and a C text can't stand for one value"},
-        {"#include \"mine.h\"\nstatic int Length(const char* own) { return own[0]; }\nvoid f(void) { number = Length(text); }\n", ":3: text isn't a text of C"},
+        {"#include \"mine.h\"\nstatic int Length(const char* own) { return own[0]; }\nvoid f(void) { number = Length(text); }\n", ":3: text isn't a text of C. CText(text) is one"},
+        {"#include \"mine.h\"\nstatic int Read(const char* own, int* to) { return *to = *own; }\nvoid f(void) { Read((*text)->str, &number); }\n", ":3: warning: this crashes if the text is null. CText(word) is a C text", true},
+        {"#include \"mine.h\"\n#define CHARS(text) (*(text))->str\nstatic int First(const char* own) { return *own; }\nvoid f(void)\n{\n    number = First(text ? CHARS(text) : \"\") + First(other\n"
+         "        ? (*other)->str\n        : \"none\") + First(CText(text)) + First((char*)CText(other));\n}\n", nullptr, true},
+        {"#include \"mine.h\"\nstatic void Fill(char* own) { *own = 0; }\nvoid f(void) { Fill(CText(text)); }\n", ":3: a function that fills a text needs an array, as in char text[80]"},
         {"#include \"mine.h\"\nvoid f(void) { double own[3] = {0}; levels = own; }\n", ":2: this is an array of C. Copy its elements to a kept array"},
         {"#include \"mine.h\"\nvoid f(void) { number = levels; }\n", ":2: levels isn't an array of C"},
         {"#include \"mine.h\"\nvoid f(void) { ReplaceSubString(&text, \"a\", other); }\n", ":2: argument 3 of ReplaceSubString must be a number"},

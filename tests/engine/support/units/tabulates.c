@@ -289,6 +289,38 @@ static void UseStrings(void)
     CHECK(!WriteText(file, word) && !ReadText(file, line) && IsText(line, "/c/tabulates.txt"));
 }
 
+/* Functions of C find the end of a text by the 0 behind it. A text that was shortened stands before the rest of the former one. */
+static int Length(const char* text)
+{
+    int length = 0;
+    while (text[length])
+        length++;
+    return length;
+}
+static void ReadByFunctionsOfC(void)
+{
+    SetText(&line, "level;2500;8500");
+    place = 6;
+    CHECK(TakeValueAt(line, &place, "%[^;];", word) && Length(CText(word)) == 4);
+    CHECK(TakeValue(&line, "%s;", word) && TakeValue(&line, "%d;", sent));
+    const char* const letters = (*line)->str;
+    CHECK(Length(letters) == 4);
+    place = 1;
+    CHECK(!TakeBytesAt(line, &place, 2, &line) && Length(letters) == 2);
+    (*line)->cnt = 1;  /* as a library may do */
+    CHECK(Length(CText(line)) == 1 && !Length(CText(0)));
+    SetText(&line, "It fills its memory: 32 letters.");
+    CHECK(Length(CText(line)) == TextLength(line));
+}
+
+static void SetPartsOfTheSameText(void)
+{
+    SetText(&line, "  1500");
+    CHECK(IsText(SetText(&line, CText(line) + 2), "1500") && IsText(SetText(&line, line), "1500"));
+    ((char*)CText(line))[2] = 0;
+    CHECK(IsText(SetText(&line, CText(line)), "15") && IsText(SetText(&line, CText(line) + 2), ""));
+}
+
 /* Spreadsheets save it, and it isn't part of the first value. */
 static void ReadBehindAByteOrderMark(void)
 {
@@ -377,6 +409,8 @@ static ResumePoint End(struct QElement* element)
     TakeNoLargeNumbers();
     AddBackslashes();
     UseStrings();
+    ReadByFunctionsOfC();
+    SetPartsOfTheSameText();
     ReadBehindAByteOrderMark();
     sent = 42;
     level = 21.5;
