@@ -675,7 +675,7 @@ TEST(UnitCode, IsExplained)
     std::ofstream(source) << "#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return GAIN ? RunIsDone() : 0; }\n";
     HostCommand hidden(compile);
     EXPECT_NE(hidden.EndByItself(), 0);
-    EXPECT_EQ(hidden.Seen(), source + ": mine.h hides the unit's own header of that name. Rename it, or the unit\n");
+    EXPECT_EQ(hidden.Seen(), source + ": error: mine.h hides the unit's own header of that name. Rename it, or the unit\n");
     fs::remove(folder + "/mine.h");
 
     // The compiler has two warnings of this.
