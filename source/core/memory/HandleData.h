@@ -34,7 +34,9 @@ UPtr MarkEnd(UPtr data);
 #else
 inline UPtr MarkEnd(UPtr data)
 {
-    data[HeaderOf(data)->size] = 0;
+    volatile uint8_t& end = data[HeaderOf(data)->size];  // volatile, or compilers may skip a look at new memory
+    if (end)  // writing would make the system provide a page that is only reserved, and zero already
+        end = 0;
     return data;
 }
 #endif
