@@ -229,6 +229,12 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nint f(void) { switch (number) { case 0: return 1; } return 0; }\n", ":2: switch is a word of C, so the unit's kept value needs another name"},
         {"#include \"mine.h\"\nstatic int ClearMem(int part) { return part; }\n", ":2: the engine's headers already have the name ClearMem. Rename this one\n"},
         {"#include \"mine.h\"\nint f(void) { int32_t a = 0, number = 1; return a; }\n", ":2: the unit's description already has the name number"},
+        {"#include \"mine.h\"\nstruct number { int id; };\n", ":2: the unit's description already has the name number"},
+        {"#define size 5\n#include \"mine.h\"\n", ":1: the engine's headers use the name size, too. Rename it, or write #include \"unitfile/UnitCode.h\" above this line\n"},
+        {"#include <limits.h>\n#include \"mine.h\"\nint f(void) { return INT_MAX; }\n", ": this includes limits.h, which is only for the code of the unit of that name. To include another one, such as C's, rename the unit\n"},
+        {"#include \"mine.h\"\nclass Motor { public: int speed; };\n", ":2: units are written in C. docs/libraries.md tells how C++ comes along\n"},
+        {"#include <vector>\n#include \"mine.h\"\n", ":1: units are written in C"},
+        {"#include \"mine.h\"\nint f(int class)\n{\n    class = class + xyz;\n    return class;\n}\n", ":4:21: error: 'xyz' undeclared"},
         {"#include \"mine.h\"\nResumePoint number(struct QElement* element) { return 0; }\n", ":2: the unit's description already has the name number"},
         {"#include \"mine.h\"\nstruct Last { int word; };\nint f(struct Last* last)\n{\n    return last->number; }\n", ":5: the unit's description already has the name number"},
         {"#include \"mine.h\"\n#include \"unitfile/Files.h\"\n", ": #include \"mine.h\" must come last: the unit and Files.h both have something called text"},
@@ -239,6 +245,10 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { name = 0; }\n", ":2: name is an input. Get_name() returns its value"},
         {"#include \"mine.h\"\nvoid f(void) { answer = text; }\n", ":2: answer is an output. Set_answer(...) gives it a value"},
         {"#include \"mine.h\"\nint f(void) { return strlen(\"a\"); }\n", ":2: here, strlen is written as \"TextLength\""},
+        {"#include \"mine.h\"\nint f(void) { return abs(height) < 0.01; }\n", ":2: here, abs is written as \"__builtin_abs\" or, for a DBL, \"__builtin_fabs\"\n"},
+        {"#include \"mine.h\"\nint f(void) { return __builtin_abs(height) < 0.01; }\n", ":2:22: warning: using integer absolute value function", true},
+        {"#include \"mine.h\"\nint f(void) { return __builtin_fabs(number) + __builtin_abs(queue - 7); }\n", nullptr, true},
+        {"#include \"mine.h\"\nvoid f(void) { height = asin(height); }\n", ":2: here, asin is written as \"atan2(x, sqrt(1 - x * x))\"\n"},
         {"#include \"mine.h\"\nint f(void) { return atoi(\"5\"); }\n", ":2: here, atoi is written as \"TakeValue(&word, \"%d;\", number)\""},
         {"#include \"mine.h\"\nvoid f(void) { FILE* log = fopen(\"a\", \"w\"); }\n", ":2: no earlier line declares a function fopen"},
         {"#include \"mine.h\"\nstatic int Half(strng a) { return a / 2; }\nint f(void) { return Half(5); }\n", ":2:17: error: unknown type name 'strng'"},
@@ -555,7 +565,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { number = Pressure(); }\n", ":2: Pressure is shared. Read_Pressure() returns its value, and Write_Pressure(...) sets it"},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%H\", Read_Limits_word()); }\n", ":2: Read_Limits_word copies the value to a kept one, as in Read_Limits_word(&word)"},
         {"#include \"mine.h\"\nvoid f(void) { Sum(levels); }\n", ":2: Sum is called by \"return Call_Sum(..., Next);\""},
-        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Half(5); }\n", ":2: the whole call is Call_Half(value0, Next)\n"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Half(5); }\n", ":2: the whole call is Call_Half(value0, Next). The line \"function\""},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Mix(height, EndRun); }\n",
          ":2: the whole call is Call_Mix(hot, cold, Next). To leave out the rest, write \"call Mix mixer without cold\" in mine.unit\n"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    Call_Tell(&text, EndRun);\n    return RunIsDone();\n}\n",
@@ -586,6 +596,9 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nstatic void Fill(char* own) { *own = 0; }\nvoid f(void) { Fill(CText(text)); }\n", ":3: a function that fills a text needs an array, as in char text[80]"},
         {"#include \"mine.h\"\nvoid f(void) { double own[3] = {0}; levels = own; }\n", ":2: this is an array of C. Copy its elements to a kept array"},
         {"#include \"mine.h\"\nvoid f(void) { number = levels; }\n", ":2: levels isn't an array of C"},
+        {"#include \"mine.h\"\nvoid f(void) { ReplaceSubString(&text, \"a\", other); }\n", ":2: argument 3 of ReplaceSubString must be a number"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Parse(text, EndRun); }\n",
+         ":2: the whole call is Call_Parse(value0, value1, Next). The line \"function\" lists only what it takes, not its result\n"},
         {"#include \"mine.h\"\nstatic double First(struct DBLArray2** own) { return (*own)->items[0]; }\nvoid f(void) { height = First(levels); }\n", ":3: struct DBLArray** is for one dimension, and struct DBLArray2** for two\n"},
         {"#include \"mine.h\"\nint f(const char* own) { return text == own; }\n", ":2:38: warning: this compares addresses. For Strings, LHStrCmp(word, other) is 0 if they are equal\n", true},
         {"#include \"mine.h\"\nint f(struct TimeStamp* own) { return own[0] > own[1]; }\n", ":2: times are compared and counted by their seconds, as in now.seconds - last.seconds\n"},
@@ -608,12 +621,12 @@ TEST(UnitCode, IsExplained)
     std::ofstream(folder + "/steps/steps.h") << "#pragma once\n#include \"../ends.h\"\n";
     std::ofstream(unit) << "input name String\ninput names String[]\noutput answer String\nkeep number I32\nenum Mode U16 Off On\nkeep text String\nkeep other String\ncluster Reading name String level DBL\nkeep best Reading\n"
                            "keep lines String[]\nkeep height DBL\nkeep queue U32\ninput step I32\nkeep fault Error\nkeep levels DBL[]\nkeep result I32\nkeep error I32\nkeep cnt I32\nkeep switch I32\n"
-                           "keep file Path\nkeep point I32\nfunction Sum rig.out rig_sum DBL[]\nfunction Half rig.out rig_half U32\nvariable Pressure DBL Plant.jqlib\nglobal Limits limits\nkeep tool teller.unit\ncall Tell teller\ncall Mix mixer\ncall Warn warner\nclump Main\n";
+                           "keep file Path\nkeep point I32\nfunction Sum rig.out rig_sum DBL[]\nfunction Half rig.out rig_half U32\nfunction Parse rig.out rig_parse I32 String\nvariable Pressure DBL Plant.jqlib\nglobal Limits limits\nkeep tool teller.unit\ncall Tell teller\ncall Mix mixer\ncall Warn warner\nclump Main\n";
     std::ofstream(folder + "/limits.unit") << "kind global\ninput word String\n";
     std::ofstream(folder + "/teller.unit") << "input word String\nclump Main\n";
     std::ofstream(folder + "/mixer.unit") << "input hot DBL\ninput cold DBL 0.5\nclump Main\n";
     std::ofstream(folder + "/warner.unit") << "cluster point level DBL name String\ncluster Spot x I32 y I32\ninput fault Error\ninput spot Spot\noutput place point\nclump Main\n";
-    ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
+    ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str(), (folder + "/limits.unit").c_str()).End(), 0);
     const auto compileAs = [&](const std::string& from) {
         return std::string("'") + gSourceFolder + "/tools/unitfile/compile-code' " + header + " " + from + " powerpc-linux-gnu-gcc -O2 -ffreestanding -fno-pic -c -o " + from +
                ".o -I'" + gSourceFolder + "/source' -I'" + gSourceFolder + "/tools' -I'" + gBuildFolder + "/unitcode' -I" + made + " " + from;
@@ -659,6 +672,13 @@ TEST(UnitCode, IsExplained)
     EXPECT_NE(tooEarly.EndByItself(), 0);
     EXPECT_EQ(tooEarly.Seen(), folder + "/filter.h:1: struct Reading is only known below #include \"mine.h\", so include filter.h below that\n");
 
+    std::ofstream(folder + "/mine.h") << "#define GAIN 2\n";
+    std::ofstream(source) << "#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return GAIN ? RunIsDone() : 0; }\n";
+    HostCommand hidden(compile);
+    EXPECT_NE(hidden.EndByItself(), 0);
+    EXPECT_EQ(hidden.Seen(), source + ": error: mine.h hides the unit's own header of that name. Rename it, or the unit\n");
+    fs::remove(folder + "/mine.h");
+
     // The compiler has two warnings of this.
     std::ofstream(source) << "#include \"mine.h\"\nint f(void) { return text == \"fast\"; }\n";
     HostCommand compared(compile + " -Wall");
@@ -672,11 +692,15 @@ TEST(UnitCode, IsExplained)
     EXPECT_EQ(recast.Seen(), "");
 
     // Headers of the C library declare functions that the engine lacks.
-    std::ofstream(source) << "#include <ctype.h>\n#include <string.h>\n#include \"mine.h\"\nint f(char* a)\n{\n    return isalpha(*a) ? 1 :\n        strlen(a);\n}\n";
+    std::ofstream(source) << "#include <assert.h>\n#include <ctype.h>\n#include <string.h>\n#include \"mine.h\"\nextern int state;\nint f(char* a)\n{\n    assert(a);\n    return isalpha(*a) ? state :\n"
+                             "        strlen(a);\n}\n";
     HostCommand declared(compile + " -g");
     EXPECT_NE(declared.EndByItself(), 0);
-    EXPECT_EQ(declared.Seen(), source + ":6: here, letters are compared, as in letter >= 'a' && letter <= 'z'. LStrToUpper(word) makes capitals\n" +
-                               source + ":7: here, strlen is written as \"TextLength\"\n");
+    EXPECT_EQ(declared.Seen(), source + ":8: there is no function assert. #define NDEBUG above #include <assert.h> leaves it out"
+                                        ". docs/units.md lists what there is instead of the C library. If code needs that itself, docs/libraries.md tells how\n" +
+                               source + ":9: here, letters are compared, as in letter >= 'a' && letter <= 'z'. LStrToUpper(word) makes capitals\n" +
+                               source + ":9: no file of this unit has the variable state. Values that several units use are in one with the line \"kind global\"\n" +
+                               source + ":10: here, strlen is written as \"TextLength\"\n");
     // So does the compiler, under another name.
     std::ofstream(source) << "#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    number = __builtin_popcount(number);\n    return RunIsDone();\n}\n";
     ASSERT_EQ(HostCommand(compile).EndByItself(), 0);
