@@ -227,8 +227,8 @@ public:
     AutoDSHandle<LStrHandle> m_title;
     TagDataTable* m_tagData = nullptr;     // clones share it with their original, as they do the type maps
     DSTM* m_dstm = nullptr;                // type map of the data space
-    DSTM* m_dstmSrc = nullptr;             // this and the next are for editors, which have a second data space. Here both are null
-    DataSpace* m_srcDataBlock = nullptr;
+    DSTM* m_dstmSrc = nullptr;             // type map of m_srcDataBlock, and null like it
+    DataSpace* m_srcDataBlock = nullptr;   // a second data space, which only editors make: always null here
     TDR m_cpTM;
     TDR m_secondaryTD;
     PublishedOnce<IDebugger> m_debugger;
