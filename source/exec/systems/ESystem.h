@@ -93,10 +93,11 @@ MgErr StartThreadsForUsedPriorities(int32_t priority);        // priorities from
 // does its other work. Otherwise two such runs on one thread could only end in reverse order.
 void BeginRunInsideOfClump(EContext* runner);
 void EndRunInsideOfClump(EContext* runner);
-// Does the same while a clump waits inside a call. A null context has no clump that waits.
+// Lets another thread do the work of one that waits, as long as the object exists. A null context stands for a
+// thread that needs no replacement; nor does a synchronous run's, which is replaced already.
 class ReplacedThread {
 public:
-    explicit ReplacedThread(OrNull<EContext*> waiting) : m_waiting(waiting && !waiting->synchronous ? waiting : nullptr)  // a synchronous run's thread is replaced already
+    explicit ReplacedThread(OrNull<EContext*> waiting) : m_waiting(waiting && !waiting->synchronous ? waiting : nullptr)
     {
         if (m_waiting)
             BeginRunInsideOfClump(m_waiting);
