@@ -136,16 +136,15 @@ static inline void TakeOlderValue(struct QueueWait* wait, int type, char* datum,
     }
 }
 
-/* "return Enqueue(queue, &word, kForEver, 0, Again, Sent);" continues with Sent when the value is in the
-   queue. The queue has then taken over texts and arrays, which become null in the kept value; numbers and arrays of a fixed size are
-   unchanged. If the clump had to wait for room, it continues with Again, which must call Enqueue again with the
-   same value. It also continues there if it has been stopped since it last called IsStopped: otherwise a clump that asks only
-   there would go on for ever while the queue has room.
-   "return Dequeue(queue, &word, kForEver, 0, Taken);" continues with Taken.
-   In all these functions QueueTimeIsUp(0) tells whether nothing has come or gone, and the value is unchanged: the time
-   limit passed, the clump was stopped, or there is no such queue. The console names a queue that is missing when it is
-   called. HadNoMemory(0) tells whether memory was exhausted.
-   A stopped clump doesn't wait any more, but both calls still take what is there, and put what there is room for. */
+/* "return Enqueue(queue, &word, kForEver, 0, 0, Sent);" continues with Sent when the value is in the queue, also behind a wait for room. The queue has
+   then taken over texts and arrays, which become null in the kept value; numbers and arrays of a fixed size are unchanged. A stopped clump still waits
+   for room, but for 0.8 s at most, or for 10 s once it has called IsStopped: the clump that takes the values may have ended.
+   "return Enqueue(queue, &word, kForEver, 0, Again, Sent);" continues with Again in place of Sent when the time is up, and before each value if the clump
+   has been stopped since it last called IsStopped. Again either gives up the value, or calls Enqueue again with the same one.
+   "return Dequeue(queue, &word, kForEver, 0, Taken);" continues with Taken. A stopped clump still waits for the last values of others, until none has
+   come for half a second.
+   In all these functions QueueTimeIsUp(0) tells whether nothing has come or gone, and the value is unchanged: the time limit passed, the clump was
+   stopped, or there is no such queue. The console names a queue that is missing when it is called. HadNoMemory(0) tells whether memory was exhausted. */
 static inline const struct QueueWait* UsedQueueWait(const struct QueueWait* wait) { return wait ? wait : OwnClumpState()->lastQueueWait; }
 static inline int QueueTimeIsUp(const struct QueueWait* wait)
 {
@@ -186,11 +185,12 @@ static __attribute__((noinline)) int FindsNoRoom(struct QueueWait* wait)
     enum { kSoon = 800, kLimit = 10000 };
     const struct QueueCall* call = &wait->call;
     const unsigned now = MilliSecs() | 1, passed = now - (wait->fullSince = wait->fullSince ? wait->fullSince : now);
-    if (passed > kSoon && wait->missed != ~call->queue) {
+    if (passed >= kSoon && wait->missed != ~call->queue) {
         wait->missed = ~call->queue;
         Print("Enqueue finds no room in the queue \"%s\": the clump that takes its values must end last", call->name);
     }
-    return passed > (call->woken == call->done && !OwnClumpState()->knowsOfStop ? kSoon : kLimit);
+    const int goesOnByItself = call->woken == call->done;
+    return (int)passed >= LimitThoughStopped(goesOnByItself ? call->milliseconds : kForEver, goesOnByItself ? kSoon : kLimit);
 }
 
 static ResumePoint EnqueueAgain(struct QElement* element);
@@ -202,12 +202,14 @@ static ResumePoint HasWaitedForRoom(struct QElement* element)
     const struct QueueCall* call = &wait->call;
     if (!wait->unsatisfied)
         return EnqueueAgain(gElement);
-    if (IsBeingStopped() && FindsNoRoom(wait)) {
+    if (!IsBeingStopped())
+        return call->woken;
+    if (FindsNoRoom(wait)) {
         wait->unsatisfied = 0;
         wait->error = kIsFull;
         return call->done;
     }
-    return call->woken == call->done && call->milliseconds == kForEver ? GoOnThoughStopped(1, EnqueueAgain) : call->woken;
+    return call->woken == call->done ? GoOnThoughStopped(1, EnqueueAgain) : call->woken;
 }
 
 static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, int type, void* datum, int size, int milliseconds, struct QueueWait* wait,

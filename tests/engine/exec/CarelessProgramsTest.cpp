@@ -116,7 +116,7 @@ TEST_F(CarelessPrograms, GetNothingFromRunsThatSetNothing)
     }
 }
 
-// A stopped program can use files and queues, but call no other unit. Each run says so once, however often it tries.
+// A stopped program can use files and queues, but call no other unit. Each clump says so once, however often it tries.
 TEST_F(CarelessPrograms, SaveTheirWorkWhenTheyAreStopped)
 {
     enum { kProblems, kReady };
@@ -135,7 +135,7 @@ TEST_F(CarelessPrograms, SaveTheirWorkWhenTheyAreStopped)
         int32_t times = 0;
         for (size_t place = 0; (place = shown.find(said, place)) != shown.npos; place++)
             times++;
-        EXPECT_EQ(times, run + 1) << shown;
+        EXPECT_EQ(times, 2 * (run + 1)) << shown;  // by the clump that asks whether it has been stopped, and by one that doesn't
         EXPECT_NE(shown.find("Start_Pour() did nothing: Pour can't start itself"), shown.npos) << shown;
         RemoveUnit(unit);
     }
@@ -175,6 +175,23 @@ TEST_F(CarelessPrograms, LoseNothingThatTwoClumpsTake)
         EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
         RunUntil([=] { return !IsActive(unit); });
         EXPECT_EQ(Get(unit, kLost), 0) << run;
+        RemoveUnit(unit);
+    }
+}
+
+// A queue is full, then the program is stopped. Neither costs a value, or makes a clump give up early.
+TEST_F(CarelessPrograms, LoseNothingThatFindsNoRoom)
+{
+    enum { kTaken, kLost, kWrong, kHasty };
+    for (int32_t run = 0; run < 5; run++) {
+        Gexon* const unit = Load("funnels.kq");
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+        RunUntil([=] { return Get(unit, kTaken) > 500; });
+        EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+        RunUntil([=] { return !IsActive(unit); });
+        EXPECT_EQ(Get(unit, kLost), 0) << run;
+        EXPECT_EQ(Get(unit, kWrong), 0) << run;
+        EXPECT_EQ(Get(unit, kHasty), 0) << run;
         RemoveUnit(unit);
     }
 }
