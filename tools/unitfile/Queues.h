@@ -248,6 +248,7 @@ static ResumePoint EnqueueAgain(struct QElement* element)
 }
 #define Enqueue(queue, datum, milliseconds, wait, woken, done) \
     (CHECK_KEPT(datum), EnqueueValue(queue, TYPE_WITH_HANDLES(*(datum)), datum, sizeof *(datum), TIME_LIMIT(milliseconds), wait, woken, done, #queue))
+
 static ResumePoint DequeueAgain(struct QElement* element);
 /* Continues a clump that has waited for a value. Others may still send their last ones to a clump that has been stopped. */
 static ResumePoint HasWaitedForValue(struct QElement* element)

@@ -47,9 +47,7 @@ ResumePoint Send(struct QElement* element)
 static ResumePoint Taken(struct QElement* element)
 {
     if (QueueTimeIsUp(0) && isLast) {
-        Set_lost(sent - got);
-        Set_wrong(faults);
-        Set_hasty(early);
+        Set_lost(sent - got + 10000 * faults + 1000000 * early);
         return ClumpIsDone(&running);
     }
     if (QueueTimeIsUp(0)) {
