@@ -5,8 +5,7 @@
 
 static ResumePoint Sent(struct QElement* element);
 
-/* Also runs when there was no room, and sends the same level again. That is right even when the program is stopped: the other
-   clump still makes room. */
+/* Also runs when the program has just been stopped, and sends the same level again: the other clump still makes room. */
 static ResumePoint Send(struct QElement* element) { return Enqueue(rows, &level, kForEver, 0, Send, Sent); }
 
 static ResumePoint MeasureNext(struct QElement* element)
@@ -31,14 +30,6 @@ ResumePoint Measure(struct QElement* element)
     return MeasureNext(element);
 }
 
-/* Ends last. No level can come any more if the other clump had ended before the queue was found empty. */
-static ResumePoint Written(struct QElement* element);
-static ResumePoint WriteNext(struct QElement* element)
-{
-    isLast = running == 1;
-    return Dequeue(rows, &heard, isLast ? 0 : 500, 0, Written);
-}
-
 static void WriteRow(void)
 {
     number++;
@@ -50,18 +41,26 @@ static void WriteRow(void)
         Print("Row %d can't be written: error %d", number, error);
 }
 
-static ResumePoint Written(struct QElement* element)
+static ResumePoint End(void)
 {
-    if (!QueueTimeIsUp(0)) {
-        WriteRow();
-        return WriteNext(element);
-    }
-    if (!isLast)
-        return WriteNext(element);
     SetText(&row, "");
     AddValue(&row, "%d", number);
     Print("The journal has %d rows. Error %d", number, WriteText(state, row));
     return ClumpIsDone(&running);
 }
 
-ResumePoint Write(struct QElement* element) { return WriteNext(element); }
+static ResumePoint Written(struct QElement* element)
+{
+    if (!QueueTimeIsUp(0))
+        WriteRow();
+    else if (isLast)
+        return End();
+    return Write(element);
+}
+
+/* Ends last. No level can come any more if the other clump had ended before the queue was found empty. */
+ResumePoint Write(struct QElement* element)
+{
+    isLast = running == 1;
+    return Dequeue(rows, &heard, isLast ? 0 : kForEver, 0, Written);
+}

@@ -5,19 +5,20 @@
 static const char kWords[][8] = {"These", "words", "went", "through", "a", "queue"};
 enum { kCount = sizeof kWords / sizeof kWords[0] };
 
-/* Also runs when there was no room, and tries again. */
 static ResumePoint SendNext(struct QElement* element);
 static ResumePoint Sent(struct QElement* element)
 {
     sent++;
     return SendNext(element);
 }
+/* Also runs when the program has just been stopped, so it only sends: a next word would replace the one that is still here. */
+static ResumePoint SendWord(struct QElement* element) { return Enqueue(queue, &word, kForEver, 0, SendWord, Sent); }
 static ResumePoint SendNext(struct QElement* element)
 {
     if (sent == kCount || IsStopped())
         return ClumpIsDone(&running);
     SetText(&word, kWords[sent]);
-    return Enqueue(queue, &word, kForEver, 0, SendNext, Sent);
+    return SendWord(element);
 }
 
 ResumePoint Send(struct QElement* element)

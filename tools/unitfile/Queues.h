@@ -25,9 +25,9 @@ struct QueueWait {
         int type, size;
         void* datum;
         int milliseconds;
-        unsigned begun;  /* only set if there is a time limit */
         void *woken, *done;
         const char* name;
+        unsigned emptySince;  /* when a clump that had been stopped found nothing; 0 if it hasn't */
     } call;
     const void* types;       /* the unit's type map */
     void* copies[];          /* one for each of HandlesOfTypes: see CopyFixedArrays */
@@ -136,16 +136,15 @@ static inline void TakeOlderValue(struct QueueWait* wait, int type, char* datum,
     }
 }
 
-/* "return Enqueue(queue, &word, kForEver, 0, Again, Sent);" continues with Sent when the value is in the
-   queue. The queue has then taken over texts and arrays, which become null in the kept value; numbers and arrays of a fixed size are
-   unchanged. If the clump had to wait for room, it continues with Again, which must call Enqueue again with the
-   same value. It also continues there if it has been stopped since it last called IsStopped: otherwise a clump that asks only
-   there would go on for ever while the queue has room.
-   "return Dequeue(queue, &word, kForEver, 0, Taken);" continues with Taken.
-   In all these functions QueueTimeIsUp(0) tells whether nothing has come or gone, and the value is unchanged: the time
-   limit passed, the clump was stopped, or there is no such queue. The console names a queue that is missing when it is
-   called. HadNoMemory(0) tells whether memory was exhausted.
-   A stopped clump doesn't wait any more, but both calls still take what is there, and put what there is room for. */
+/* "return Enqueue(queue, &word, kForEver, 0, 0, Sent);" continues with Sent when the value is in the queue, also behind a wait for room. The queue has
+   then taken over texts and arrays, which become null in the kept value; numbers and arrays of a fixed size are unchanged. A stopped clump still waits
+   for room, but for 0.8 s at most, or for 10 s once it has called IsStopped: the clump that takes the values may have ended.
+   "return Enqueue(queue, &word, kForEver, 0, Again, Sent);" continues with Again in place of Sent when the time is up, and before each value if the clump
+   has been stopped since it last called IsStopped. Again either gives up the value, or calls Enqueue again with the same one.
+   "return Dequeue(queue, &word, kForEver, 0, Taken);" continues with Taken. A stopped clump still waits for the last values of others, until none has
+   come for half a second.
+   In all these functions QueueTimeIsUp(0) tells whether nothing has come or gone, and the value is unchanged: the time limit passed, the clump was
+   stopped, or there is no such queue. The console names a queue that is missing when it is called. HadNoMemory(0) tells whether memory was exhausted. */
 static inline const struct QueueWait* UsedQueueWait(const struct QueueWait* wait) { return wait ? wait : OwnClumpState()->lastQueueWait; }
 static inline int QueueTimeIsUp(const struct QueueWait* wait)
 {
@@ -159,23 +158,15 @@ static inline int HadNoMemory(const struct QueueWait* wait)
 }
 
 /* Begins a call that may wait, and returns its time limit for the engine. */
-static inline int BeginQueueCall(struct QueueWait* wait, int (*timedOut)(void*), struct QueueCall call, ResumePoint (*hasWaited)(struct QElement*))
+static inline int BeginQueueCall(struct QueueWait* wait, int (*timedOut)(void*), int milliseconds, ResumePoint (*hasWaited)(struct QElement*))
 {
-    wait->call = call;
-    if (call.milliseconds > 0)
-        wait->call.begun = MilliSecs();
     gElement->codeWord = (unsigned)wait;
     if (wait->timedOut != timedOut)  /* otherwise the engine would look for it in the wrong list, and the wait would never end */
         BindOccurHdlr(wait->waiter, wait->occurrence, wait->timedOut = timedOut, wait);
     const int isStopped = RTSetCleanupProc(FireOccurHdlr, (void*)wait->waiter, kWhenClumpIsStopped);
     LetClumpWait(hasWaited);
     wait->error = 0;
-    return isStopped ? 0 : LimitForEngine(call.milliseconds);
-}
-/* Returns the rest of the call's time limit, which is below 0 if it has passed, or kForEver. */
-static inline int QueueTimeLeft(const struct QueueCall* call)
-{
-    return call->milliseconds > 0 ? call->milliseconds - (int)(MilliSecs() - call->begun) : call->milliseconds;
+    return isStopped ? 0 : LimitForEngine(milliseconds);
 }
 /* Ends a call that didn't have to wait. Programs may call again and again, so each missing queue is reported once. */
 static __attribute__((noinline)) void EndQueueCall(struct QueueWait* wait, unsigned queue, int answer, const char* call, const char* name)
@@ -194,11 +185,12 @@ static __attribute__((noinline)) int FindsNoRoom(struct QueueWait* wait)
     enum { kSoon = 800, kLimit = 10000 };
     const struct QueueCall* call = &wait->call;
     const unsigned now = MilliSecs() | 1, passed = now - (wait->fullSince = wait->fullSince ? wait->fullSince : now);
-    if (passed > kSoon && wait->missed != ~call->queue) {
+    if (passed >= kSoon && wait->missed != ~call->queue) {
         wait->missed = ~call->queue;
         Print("Enqueue finds no room in the queue \"%s\": the clump that takes its values must end last", call->name);
     }
-    return passed > (call->woken == call->done && !OwnClumpState()->knowsOfStop ? kSoon : kLimit);
+    const int goesOnByItself = call->woken == call->done;
+    return (int)passed >= LimitThoughStopped(goesOnByItself ? call->milliseconds : kForEver, goesOnByItself ? kSoon : kLimit);
 }
 
 static ResumePoint EnqueueAgain(struct QElement* element);
@@ -210,12 +202,14 @@ static ResumePoint HasWaitedForRoom(struct QElement* element)
     const struct QueueCall* call = &wait->call;
     if (!wait->unsatisfied)
         return EnqueueAgain(gElement);
-    if (IsBeingStopped() && FindsNoRoom(wait)) {
+    if (!IsBeingStopped())
+        return call->woken;
+    if (FindsNoRoom(wait)) {
         wait->unsatisfied = 0;
         wait->error = kIsFull;
         return call->done;
     }
-    return call->woken == call->done && call->milliseconds == kForEver ? GoOnThoughStopped(1, EnqueueAgain) : call->woken;
+    return call->woken == call->done ? GoOnThoughStopped(1, EnqueueAgain) : call->woken;
 }
 
 static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, int type, void* datum, int size, int milliseconds, struct QueueWait* wait,
@@ -234,7 +228,8 @@ static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, int type
     }
     memcpy(given, datum, size);
     const int error = CopyFixedArrays(wait, type, datum, given);
-    const int limit = BeginQueueCall(wait, QueueWasFull, (struct QueueCall){queue, type, size, datum, milliseconds, 0, woken, done, name}, HasWaitedForRoom);
+    wait->call = (struct QueueCall){queue, type, size, datum, milliseconds, woken, done, name, 0};
+    const int limit = BeginQueueCall(wait, QueueWasFull, milliseconds, HasWaitedForRoom);
     const int answer = error ? error : QueueEnqueue(gElement, queue, kAtBack, given, limit, wait);
     if (!answer)
         return 0;  /* the clump may already run on another thread */
@@ -249,41 +244,39 @@ static ResumePoint EnqueueAgain(struct QElement* element)
 {
     struct QueueWait* wait = (struct QueueWait*)gElement->codeWord;
     const struct QueueCall* call = &wait->call;
-    return EnqueueValue(call->queue, call->type, call->datum, call->size, QueueTimeLeft(call), wait, call->woken, call->done, call->name);
+    return EnqueueValue(call->queue, call->type, call->datum, call->size, call->milliseconds, wait, call->woken, call->done, call->name);
 }
 #define Enqueue(queue, datum, milliseconds, wait, woken, done) \
     (CHECK_KEPT(datum), EnqueueValue(queue, TYPE_WITH_HANDLES(*(datum)), datum, sizeof *(datum), TIME_LIMIT(milliseconds), wait, woken, done, #queue))
-static ResumePoint HasWaitedForValue(struct QElement* element);
-static inline MUST_BE_RETURNED ResumePoint DequeueValue(unsigned queue, void* datum, int milliseconds, struct QueueWait* wait, void* done, const char* name)
-{
-    if (!wait && !(wait = OwnQueueWait(0)))
-        return done;
-    const struct QueueCall call = {.queue = queue, .datum = datum, .milliseconds = milliseconds, .done = done, .name = name};
-    const int answer = QueueDequeue(gElement, queue, datum, BeginQueueCall(wait, QueueWasEmpty, call, HasWaitedForValue), wait, 0);
-    if (!answer)
-        return 0;
-    EndQueueCall(wait, queue, answer, "Dequeue", name);
-    return done;
-}
-static ResumePoint DequeueAgain(struct QElement* element)
-{
-    struct QueueWait* wait = (struct QueueWait*)gElement->codeWord;
-    const struct QueueCall* call = &wait->call;
-    return DequeueValue(call->queue, call->datum, QueueTimeLeft(call), wait, call->done, call->name);
-}
+
+static ResumePoint DequeueAgain(struct QElement* element);
 /* Continues a clump that has waited for a value. Others may still send their last ones to a clump that has been stopped. */
 static ResumePoint HasWaitedForValue(struct QElement* element)
 {
     enum { kLongestPause = 500 };
     struct QueueWait* wait = (struct QueueWait*)gElement->codeWord;
     struct QueueCall* call = &wait->call;
-    const int left = QueueTimeLeft(call);
-    if (!wait->unsatisfied || wait->invalidated || !IsBeingStopped() || (left <= 0 && left != kForEver))
+    if (!wait->unsatisfied || wait->invalidated || !IsBeingStopped())
         return call->done;
-    if (left == kForEver || left > kLongestPause) {
-        call->milliseconds = kLongestPause;
-        call->begun = MilliSecs();
-    }
-    return GoOnThoughStopped(1, DequeueAgain);
+    const unsigned now = MilliSecs() | 1, passed = now - (call->emptySince = call->emptySince ? call->emptySince : now);
+    return passed < kLongestPause && passed < (unsigned)LimitForEngine(call->milliseconds) ? GoOnThoughStopped(1, DequeueAgain) : call->done;
+}
+static ResumePoint DequeueAgain(struct QElement* element)
+{
+    struct QueueWait* wait = (struct QueueWait*)gElement->codeWord;
+    const struct QueueCall* call = &wait->call;
+    const int answer = QueueDequeue(gElement, call->queue, call->datum, BeginQueueCall(wait, QueueWasEmpty, call->milliseconds, HasWaitedForValue), wait, 0);
+    if (!answer)
+        return 0;
+    EndQueueCall(wait, call->queue, answer, "Dequeue", call->name);
+    return call->done;
+}
+static inline MUST_BE_RETURNED ResumePoint DequeueValue(unsigned queue, void* datum, int milliseconds, struct QueueWait* wait, void* done, const char* name)
+{
+    if (!wait && !(wait = OwnQueueWait(0)))
+        return done;
+    wait->call = (struct QueueCall){.queue = queue, .datum = datum, .milliseconds = milliseconds, .done = done, .name = name};
+    gElement->codeWord = (unsigned)wait;
+    return DequeueAgain(gElement);
 }
 #define Dequeue(queue, datum, milliseconds, wait, done) (CHECK_KEPT(datum), DequeueValue(queue, datum, TIME_LIMIT(milliseconds), wait, done, #queue))

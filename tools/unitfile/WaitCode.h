@@ -36,8 +36,8 @@ struct UnitSignals {
         Gexon* called;
         ResumePoint (*afterCall)(struct QElement*);
         unsigned knowsOfStop : 1;  /* whether IsStopped has returned 1 to it in this run, or to the clump that has started it */
-        unsigned hasTold : 1;      /* whether the console says that the clump's calls do nothing */
-        int networkError : 30, referenceError;  /* results of the last calls; see NetworkError and ReferenceError */
+        unsigned refused : 2;      /* 0 if no call has been refused yet, 1 after a first one, 2 if the console says that calls do nothing */
+        int networkError : 29, referenceError;  /* results of the last calls; see NetworkError and ReferenceError */
     } clumps[];  /* the last one is for code that doesn't run in a clump */
 };
 _Static_assert(sizeof(struct UnitSignals) == kSignalsSize && sizeof(struct ClumpState) == kClumpStateSize, "see Sizes.h");
@@ -272,11 +272,13 @@ static __attribute__((noinline, unused)) void TellOfRefusedCalls(void)
 static __attribute__((noinline, unused)) void RefuseCall(void)
 {
     gElement->paramTable = (void*)&kRefusedCall;
+    enum { kTold = 2 };
     struct ClumpState* state = OwnClumpState();
-    if (!state->knowsOfStop || state->hasTold)
+    if (state->refused == kTold)
         return;
-    state->hasTold = 1;
-    TellOfRefusedCalls();
+    state->refused = state->knowsOfStop ? kTold : state->refused + 1;  /* a stop can meet any call, but who goes on calling hasn't noticed it */
+    if (state->refused == kTold)
+        TellOfRefusedCalls();
 }
 
 static __attribute__((noinline, unused)) void BeginCallElsewhere(struct DSHeader* callee, ResumePoint (*next)(struct QElement*))
@@ -503,7 +505,7 @@ static inline void BeginSignals(struct UnitSignals* signals)
         *calls = 0;
     for (unsigned i = 0; i <= gDataSpace->clumpCount; i++) {
         signals->clumps[i].next = 0;
-        signals->clumps[i].knowsOfStop = signals->clumps[i].hasTold = 0;
+        signals->clumps[i].knowsOfStop = signals->clumps[i].refused = 0;
         ForgetResults(&signals->clumps[i], i < gDataSpace->clumpCount ? &gDataSpace->clumps[i] : &gDataSpace->entry.callee);
     }
 }

@@ -404,6 +404,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(void) { RotateArray(1, 3, levels, 8); }\n", ":2: levels isn't an array of C"},
         {"#include \"mine.h\"\nvoid f(void) { best.name++; }\n", ":2: this isn't a text of C. CText(word) is one, and (*word)->str[i] a character\n"},
         {"#include \"mine.h\"\nvoid f(void) { SetText(&other, (*text)->str + 1); }\n", ":2: warning: this crashes if the text is null. CText(word) is a C text", true},
+        {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nvoid f(void) { queue = NewQueue(TypeOf_text, 0); }\n", ":3: a queue needs room for one value or more; -1 is for any number\n"},
         {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Enqueue(queue, text, 5, 0, Main, EndRun); }\n", ":3: this needs the address of a value, as in &word\n"},
         {"#include \"unitfile/References.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return CallUnit(queue, TERMINALS(0, text), EndRun); }\n", ":3: this needs the address of a value, as in &word\n"},
         {"#include \"unitfile/References.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    int left = 5;\n    return CallUnit(queue, TERMINALS(&number, &left), EndRun);\n}\n",

@@ -116,7 +116,7 @@ TEST_F(CarelessPrograms, GetNothingFromRunsThatSetNothing)
     }
 }
 
-// A stopped program can use files and queues, but call no other unit. Each run says so once, however often it tries.
+// A stopped program can use files and queues, but call no other unit. Each clump says so once, however often it tries.
 TEST_F(CarelessPrograms, SaveTheirWorkWhenTheyAreStopped)
 {
     enum { kProblems, kReady };
@@ -135,7 +135,7 @@ TEST_F(CarelessPrograms, SaveTheirWorkWhenTheyAreStopped)
         int32_t times = 0;
         for (size_t place = 0; (place = shown.find(said, place)) != shown.npos; place++)
             times++;
-        EXPECT_EQ(times, run + 1) << shown;
+        EXPECT_EQ(times, 2 * (run + 1)) << shown;  // by the clump that asks whether it has been stopped, and by one that doesn't
         EXPECT_NE(shown.find("Start_Pour() did nothing: Pour can't start itself"), shown.npos) << shown;
         RemoveUnit(unit);
     }
@@ -165,12 +165,12 @@ TEST_F(CarelessPrograms, HaveTimeForTheirLastSteps)
     }
 }
 
-// Two clumps take from the same queue and append to the same text, as docs/units.md says.
-TEST_F(CarelessPrograms, LoseNothingThatTwoClumpsTake)
+// In the first program two clumps take from the same queue and append to the same text. The second one's queue is nearly always full.
+TEST_F(CarelessPrograms, LoseNothingInQueuesWhenTheyAreStopped)
 {
     enum { kTaken, kLost };
-    for (int32_t run = 0; run < 5; run++) {
-        Gexon* const unit = Load("reaps.kq");
+    for (int32_t run = 0; run < 10; run++) {
+        Gexon* const unit = Load(run % 2 ? "reaps.kq" : "funnels.kq");
         ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         RunUntil([=] { return Get(unit, kTaken) > 1000; });
         EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);

@@ -22,6 +22,14 @@ static ResumePoint FarEnded(struct QElement* element)
 ResumePoint Away(struct QElement* element) { return Call_Far(FarEnded); }
 ResumePoint Farther(struct QElement* element) { return Call_Far(FarEnded); }
 
+/* Never asks whether it has been stopped, and goes on calling. */
+static ResumePoint Worked(struct QElement* element)
+{
+    refused += CallError() == kWasStopped;
+    return refused < 3 ? WaitFor(0, 50, Labour) : ClumpIsDone(&running);
+}
+ResumePoint Labour(struct QElement* element) { return Call_Work(Worked); }
+
 /* Asks whether it has been stopped only behind a wait for room, and there is always room. Until it asks, its waits still take a moment. */
 static ResumePoint Poured(struct QElement* element);
 static ResumePoint PourAgain(struct QElement* element);
@@ -102,12 +110,14 @@ static ResumePoint Wait(struct QElement* element)
 static ResumePoint ReferenceCalled(struct QElement* element)
 {
     CHECK(!ReferenceError() && total == 6);
-    running = 6;
+    running = 7;
+    refused = 0;
     Start_Near();
     Start_Nearer();
     Start_Away();
     Start_Farther();
     Start_Pour();
+    Start_Labour();
     Set_ready(1);
     return Wait(element);
 }
