@@ -34,11 +34,11 @@ TEST_F(SavedTypeMap, LaysOutTheSmallestUnit)
     ASSERT_EQ(LoadDSTMFromResource(&map, file.Refnum(), 0, JQDataOptions(&types, nullptr, kThisVersion, false, false), &headerRepaired), kNoErr);
     EXPECT_EQ(headerRepaired, 0);
 
-    const int32_t offsets[] = {0, 516, 732, 884, 896, 920, 944, 952, 1004, 1068, 1068, 1068, 1188};
+    const int32_t offsets[] = {0, 516, 732, 884, 896, 920, 944, 952, 1004, 1068, 1068, 1068, 1184};
     ASSERT_EQ(map.GetSize(), std::size(offsets));
     for (uint32_t i = 0; i < map.GetSize(); i++)
         EXPECT_EQ(map.GetDSOffset(i), offsets[i]) << i;
-    EXPECT_EQ(map.GetDSSize(), 1188);
+    EXPECT_EQ(map.GetDSSize(), 1184);
     EXPECT_EQ(map.GetTME(4).GetFlags(), uint32_t(kTMEOperateData));
     EXPECT_EQ(map.GetFlags(), 0u);
 }

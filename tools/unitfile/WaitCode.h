@@ -197,11 +197,11 @@ int UseLongTime(void) __attribute__((error("a time is from 0 to 0x7FFFFFFF milli
 #define COMPUTED_LIMIT(milliseconds) __builtin_choose_expr(__builtin_classify_type(milliseconds) == kIsReal, UseFraction(), (milliseconds))
 #define TIME_LIMIT(milliseconds) __builtin_choose_expr(__builtin_constant_p(milliseconds), CONSTANT_LIMIT(milliseconds), COMPUTED_LIMIT(milliseconds))
 static inline int LimitForEngine(int milliseconds) { return milliseconds == kForEver ? -1 : milliseconds < 0 ? 0 : milliseconds; }
-/* A stopped clump no longer waits, but still gets what is there. */
+/* For calls that don't wait once the clump has been stopped, but still get what is there. */
 static inline int LimitWhileRunning(int milliseconds) { return IsBeingStopped() ? 0 : LimitForEngine(milliseconds); }
 
-/* The engine waits for clumps that pause between their last steps. One that has done all, and only waits for others before it ends the run, pauses for
-   1 ms, so that the engine can tell it. */
+/* The engine waits for clumps that pause between their last steps (HaveStoppedLastSteps), but not for the one that ends the run and only waits for
+   others. It knows that one by its pauses of 1 ms; all others are longer. */
 enum { kLeastPause = 2 };
 /* Once a clump knows that it has been stopped, its calls last as long as ever, but 10 s at most: it may have to switch off what the program
    controls. Returns how long a call may still last, in milliseconds; for a clump that doesn't know yet, this is mostUnaware at most. */
@@ -239,8 +239,9 @@ static __attribute__((noinline)) int PauseThoughStopped(unsigned waiter, int mil
 }
 
 /* "return WaitFor(waiter, 500, Next);" continues with Next after 500 milliseconds, or earlier if the
-   occurrence is set or the unit is stopped. Next must check IsStopped. Once that has returned 1, the clump can still
-   wait for time to pass, but hardly for occurrences. TimeIsUp(waiter) tells whether the time limit passed. */
+   occurrence is set or the unit is stopped. Next must check IsStopped. Once that has returned 1, the clump still waits
+   for time to pass, for 10 s at most, but only a moment for an occurrence. TimeIsUp(waiter) tells whether the time limit
+   passed. */
 static inline MUST_BE_RETURNED ResumePoint WaitFor(unsigned waiter, int milliseconds, ResumePoint (*next)(struct QElement*))
 {
     enum { kNoWaiter = 1 };

@@ -155,11 +155,12 @@ TEST_F(CarelessPrograms, HaveTimeForTheirLastSteps)
         RunUntil([&] {
             if (Get(unit, kStep) > steps) {
                 steps++;
+                (void)ContextDoResetKQ(unit);  // somebody stops it again, which changes nothing
                 AdvanceClock(10'000);
             }
             return !IsActive(unit);
         });
-        EXPECT_EQ(steps, 3) << run;
+        EXPECT_EQ(Get(unit, kStep), 3) << run;
         EXPECT_EQ(TextAt(unit, kProblems), "") << run;
     }
 }

@@ -257,7 +257,7 @@ TEST_F(ChangedTables, AreNamedWithWhatDoesNotFit)
         {"sumtwice.kq", MakeQuadChar("LIds"), "sum.kq", "sun.kq", "its code calls sun.kq, which it doesn't name"},
         {"echoes.kq", MakeQuadChar("DFDS"), {"\0\0\0\x04\0\x02\0\x08", 8}, {"\0\x01\0\x04\0\x02\0\x08", 8}, "the charts"},  // each point has 64 KB
         {"sum.kq", MakeQuadChar("DFDS"), {"\0\0\x04\x84", 4}, {"\0\0\0\0", 4}, "the pointer of panel element 0"},
-        {"sum.kq", MakeQuadChar("VCTP"), {"\0\0\0\x78", 4}, {"\0\0\0\x04", 4}, "its code writes behind them"},  // the last record is smaller
+        {"sum.kq", MakeQuadChar("VCTP"), {"\0\0\0\x74", 4}, {"\0\0\0\x04", 4}, "its code writes behind them"},  // the last record is smaller
         {"words.kq", MakeQuadChar("VCTP"), {"\0\0\0\x40\0\4", 6}, {"\0\0\0\x40\0\x80", 6}, "the type map"},  // clumps begin at multiples of 128
     };
     Place("rests.kq");

@@ -29,7 +29,7 @@ ResumePoint Help(struct QElement* element)
 /* Takes longer than 10 s after Main has called RunIsDone. */
 static ResumePoint Stands(struct QElement* element)
 {
-    Set_step(3);
+    Set_step(MilliSecs() - braked < 2 * kLongest ? 0 : 3);
     return 0;
 }
 static ResumePoint Slower(struct QElement* element)
@@ -41,6 +41,7 @@ ResumePoint Brake(struct QElement* element)
 {
     if (!IsStopped() || left)
         return WaitFor(0, 5, Brake);
+    braked = MilliSecs();
     Set_step(1);
     return WaitFor(0, kForEver, Slower);
 }
