@@ -40,46 +40,40 @@ static std::filesystem::path DefaultFolder()
 // `why` is for the log, and must be a literal.
 static void Stop(const char* why)
 {
-    WriteToConsoleFromHandler("\nStopping. Ctrl-C again ends the engine at once, also if a program doesn't stop.\n", 1000);
+    WriteToConsoleFromHandler("\nStopping. Ctrl-C again, after a pause of a second, ends the engine at once, also if a program doesn't stop.\n", 1000);
     QuitBecause(why);
 }
 
 // True once the main loop can be stopped by a signal. Before that the engine has nothing to stop: it only waits for its folder.
 static std::atomic<bool> gCanStop = false;
 
-// Handles signals that ask the engine to end. The first signal stops the program units and then the engine; a
-// second one ends the process at once, without waiting for units that don't end. SIGHUP never counts as the
-// second: a closing terminal sends it more than once.
+// Handles signals that ask the engine to end. The first signal stops the program units and then the engine; a later
+// one ends the process at once, without waiting for units that don't end. SIGHUP never counts as the second: a closing
+// terminal sends it more than once.
 //
-// Nor does a signal that comes right behind the first one: scripts and commands such as "timeout" pass on what the
-// engine has got itself, and that mustn't cost the programs their last steps. Two keys pressed at the terminal
-// always count.
-static void Interrupted(int signal, siginfo_t* info, void*)
+// Nor does a signal that comes within a second of the one before. People press Ctrl-C twice in a fright, or hold it
+// down, and scripts and commands such as "timeout" pass on what the engine has got itself. That mustn't cost the programs
+// their last steps.
+static void Interrupted(int signal)
 {
-    constexpr int32_t kPassedOnWithinMs = 500;
-    static std::atomic<uint32_t> first = 0;  // its time. Two signals can reach two threads at once
-    static std::atomic<bool> wasKey = false;
+    constexpr int32_t kRepeatedWithinMs = 1000;
+    static std::atomic<uint32_t> latest = 0;  // its time. Two signals can reach two threads at once
     if (!gCanStop)
         std::_Exit(0);
     const uint32_t now = MilliSecs() | 1;  // not 0
-    const bool isKey = info->si_code == SI_KERNEL;
-    uint32_t before = 0;
-    if (signal != SIGHUP && !first.compare_exchange_strong(before, now)) {
-        const auto passed = int32_t(now - before);  // less than 0 if the other thread has read the clock later
-        if (passed >= kPassedOnWithinMs || (isKey && wasKey))
-            std::_Exit(128 + signal);
-        return;
-    }
-    wasKey = isKey;
-    Stop(signal == SIGINT ? "it received SIGINT, as by Ctrl-C" : signal == SIGTERM ? "it received SIGTERM, as from a service manager" :
-                                                                                      "it received SIGHUP, as from a terminal that closes");
+    const uint32_t before = signal == SIGHUP ? 0 : latest.exchange(now);
+    if (!before)
+        Stop(signal == SIGINT ? "it received SIGINT, as by Ctrl-C" : signal == SIGTERM ? "it received SIGTERM, as from a service manager" :
+                                                                                          "it received SIGHUP, as from a terminal that closes");
+    else if (int32_t(now - before) >= kRepeatedWithinMs)  // less than 0 if the other thread has read the clock later
+        std::_Exit(128 + signal);
 }
 
 static void HandleInterrupt(int signal)
 {
     struct sigaction action {};
-    action.sa_sigaction = Interrupted;
-    action.sa_flags = SA_SIGINFO | SA_RESTART;
+    action.sa_handler = Interrupted;
+    action.sa_flags = SA_RESTART;
     sigaction(signal, &action, nullptr);
 }
 

@@ -5,6 +5,7 @@
 #include "core/memory/MemoryManager.h"
 #include "core/threads/Lock.h"
 #include "exec/cleanup/CleanupTable.h"
+#include "exec/systems/ESystem.h"
 #include "exec/systems/ExecObserver.h"
 #include "exec/systems/ExecQ.h"
 #include "exec/systems/ExecThreadLoop.h"
@@ -213,6 +214,7 @@ static MgErr Resolve(OrNull<LStrHandle> machine, int32_t* timeoutMs, NCAddr* rem
     CToPStr(std::string(TextOf(machine)).c_str(), host);
     if (!NCHasToLookUp(host))
         return NCStrToAddr(host, remote);
+    const ReplacedThread replaced(GetCurrentECTX());  // a look-up can take many seconds
     const SplitTimer timer{uint32_t(*timeoutMs)};
     const auto search = SearchFor(host);
     for (; search->err == kInProgressErr; ThSleep(1)) {

@@ -95,6 +95,7 @@ private:
     void ReadLine(std::istringstream& words);
     void ReadDatum(DatumUse use, std::istringstream& words, bool isChart = false);
     void ReadPanel(std::istringstream& words);
+    void ReadClump(std::istringstream& words);
     void ReadEvents(std::istringstream& words);
     void ReadNode(std::istringstream& words);
     void ReadCall(std::istringstream& words);
@@ -690,15 +691,24 @@ static Instances ReadInstances(std::istringstream& words)
     return how.empty() ? Instances::kOneForEachCall : Instances::kPool;
 }
 
+static constexpr std::string_view kPriorities[] = {"background", "normal", "high", "highest", "critical"};
+
 static int32_t ReadPriority(std::istringstream& words)
 {
-    static constexpr std::string_view kNames[] = {"background", "normal", "high", "highest", "critical"};
     std::string name;
     words >> name;
-    const auto found = std::ranges::find(kNames, name);
-    if (found == std::end(kNames))
+    const auto found = std::ranges::find(kPriorities, name);
+    if (found == std::end(kPriorities))
         throw std::runtime_error("\"priority\" needs one of the words background, normal, high, highest, critical");
-    return int32_t(found - kNames);
+    return int32_t(found - kPriorities);
+}
+
+void Reader::ReadClump(std::istringstream& words)
+{
+    m_unit.clumps.push_back(NewName(words));
+    for (std::string word; words >> word;)
+        if (std::ranges::find(kPriorities, word) != std::end(kPriorities))
+            throw std::runtime_error("all clumps of a unit have the same priority. Write it in a line of its own: priority " + word);
 }
 
 static void ReadOptions(UnitOptions* options, std::istringstream& words)
@@ -752,7 +762,7 @@ const std::map<std::string_view, Reader::LineReader> Reader::kLines = {
     {"session", [](Reader& reader, std::istringstream& words) { reader.ReadSession(words); }},
     {"type", [](Reader& reader, std::istringstream& words) { reader.ReadDefinition(words); }},
 
-    {"clump", [](Reader& reader, std::istringstream& words) { reader.m_unit.clumps.push_back(reader.NewName(words)); }},
+    {"clump", [](Reader& reader, std::istringstream& words) { reader.ReadClump(words); }},
     {"once", [](Reader& reader, std::istringstream& words) { reader.m_unit.once = reader.NewName(words); }},
     {"first", [](Reader& reader, std::istringstream& words) { reader.m_unit.firsts.push_back(reader.NewName(words)); }},
     {"measure", [](Reader& reader, std::istringstream& words) { reader.m_unit.measured.push_back(reader.NewName(words)); }},

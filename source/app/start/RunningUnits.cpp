@@ -1,18 +1,35 @@
 #include "app/start/RunningUnits.h"
 #include "context/ContextIterators.h"
 #include "core/JQExcept.h"
+#include "core/signals/Occurrence.h"
 #include "diagnostics/DebugTools.h"
 #include "exec/calls/Callers.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/systems/ESystemTable.h"
 #include "units/Gexon.h"
 
-// Returns whether the clump waits for something that a stop would have to end, or for a subroutine that other
-// units use too.
-static bool Waits(const DSHeader& header, const QElement& clump)
+// Calls visit(const Gexon&, const DSHeader&) for each loaded unit that has a data space, also for clones.
+template <class Visit> static void ForEachUnit(Visit visit)
 {
-    const ElementCleanup* const cleanups = __atomic_load_n(&header.elementCleanups, __ATOMIC_ACQUIRE);
-    return (cleanups && cleanups[clump.index - 1].proc) || clump.waitedDataSpace || (clump.state >= kQESuspended && clump.state <= kQESuspendedForNotice);
+    const auto look = [&](const Gexon& unit) {
+        if (const DSHeader* const header = unit.m_execution.dataBlock ? unit.m_execution.dataBlock->Header() : nullptr)
+            visit(unit, *header);
+    };
+    for (ContextListIter contexts; JQContext* const context = contexts.GetContext(); contexts.NextContext())
+        for (TestSetIterator units(context); units; ++units) {
+            look(**units);
+            if ((*units)->m_clones)
+                for (const Gexon* const clone : *(*units)->m_clones)
+                    look(*clone);
+        }
+}
+
+static bool Pauses(const DSHeader&, const QElement& clump) { return HasTimedWait(&clump); }
+
+// Returns whether the clump waits for a subroutine that other units use, too, or is suspended. The stop has ended all other waits.
+static bool Waits(const DSHeader&, const QElement& clump)
+{
+    return clump.waitedDataSpace || (clump.state >= kQESuspended && clump.state <= kQESuspendedForNotice);
 }
 
 // Returns whether a thread runs the clump itself, or will do so at once.
@@ -48,30 +65,32 @@ static std::string ClumpsThat(bool (*areMeant)(const DSHeader& header, const QEl
     return count > 1 ? ": its clumps " + numbers + " " + verb : count ? ": its clump " + numbers + " " + verb + "s" : "";
 }
 
-static void TellOf(const Gexon& unit)
+// Returns whether one of its clumps waits for a unit that it has called.
+static bool IsCalling(const DSHeader& header)
 {
-    const DSHeader* const header = unit.m_execution.dataBlock ? unit.m_execution.dataBlock->Header() : nullptr;
+    bool isCalling = false;
+    ForEachUnit([&](const Gexon&, const DSHeader& called) { isCalling |= called.running && GetCallerDS(&called, nullptr) == &header; });
+    return isCalling;
+}
+
+static void TellOf(const Gexon& unit, const DSHeader& header)
+{
     const KQExecState state = unit.m_execution.GetKQExecState();
     const bool isCalled = !HasOwnRun(state) && state != kKQSuspended;
-    if (!header || (isCalled && !header->running))
+    if (isCalled && !header.running)
         return;
-    const std::string computing = ClumpsThat(isCalled ? ComputesItself : Computes, "compute", *header);  // only these can keep the engine from ending
-    std::string busy = computing.empty() ? ClumpsThat(Waits, "wait", *header) : computing;
-    if (computing.empty() && !busy.empty())
-        busy += ", or ended by 0 in place of RunIsDone()";  // after a wait that looks the same
+    std::string busy = ClumpsThat(isCalled ? ComputesItself : Computes, "work", header);  // only these can keep the engine from ending
+    if (busy.empty())
+        busy = ClumpsThat(Pauses, "work", header);
+    if (busy.empty())
+        busy = ClumpsThat(Waits, "wait", header);
+    if (busy.empty() && !IsCalling(header))
+        busy = ": none of its clumps has ended the run yet";
     if (!isCalled || !busy.empty())  // of called units, only those that don't just wait for others
         TellUser(unit.FileName() + " still runs" + busy, kDPrintf);
 }
 
 void TellWhichUnitsRun()
 {
-    (void)CodeOf([] {  // without memory nothing is reported
-        for (ContextListIter contexts; JQContext* const context = contexts.GetContext(); contexts.NextContext())
-            for (TestSetIterator units(context); units; ++units) {
-                TellOf(**units);
-                if ((*units)->m_clones)
-                    for (const Gexon* const clone : *(*units)->m_clones)
-                        TellOf(*clone);
-            }
-    });
+    (void)CodeOf([] { ForEachUnit(TellOf); });  // without memory nothing is reported
 }

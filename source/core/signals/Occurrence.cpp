@@ -1,6 +1,7 @@
 #include "core/signals/OccurrenceState.h"
 #include "core/DebugStream.h"
 #include "core/signals/StoppableWait.h"
+#include <algorithm>
 #include <new>
 
 // Occurrences.
@@ -250,4 +251,10 @@ int32_t HandlerTimedOut(uint32_t cookie)
     ThMutexHolder lock(gOccMutex);
     occh* handler = FindHandler(cookie);
     return handler && handler->timedOut;
+}
+
+bool HasTimedWait(const void* argument)
+{
+    ThMutexHolder lock(gOccMutex);
+    return std::ranges::any_of(gOccState.handlerTimeouts, [=](const TimerNode& waiting) { return static_cast<const occh&>(waiting).arg == argument; });
 }

@@ -59,6 +59,7 @@ CPP_API MgErr OnOccurrenceWithTimeout(uint32_t handler, bool reset, int32_t time
 MgErr CancelOnOccur(uint32_t handler);
 MgErr FireOccurHdlr(uint32_t handler);       // fires the handler now if it is armed, marked as timed out
 int32_t HandlerTimedOut(uint32_t handler);   // 1: the last firing was a time-out, or the occurrence was deleted
+bool HasTimedWait(const void* argument);     // whether a handler with this argument is armed with a time-out
 
 // Call before code is unloaded: returns once no other thread runs a callback in this code. The engine's own code is
 // never unloaded.

@@ -279,13 +279,8 @@ static bool PreparesClones(DSHeader* header)
 // prepares the new clone. So another thread does this one's other work meanwhile.
 static DataSpace* AwaitClone(DSHeader* pooled, EContext* runner)
 {
-    const bool needsOther = !runner->synchronous && PreparesClones(pooled);  // a synchronous run's thread is replaced already
-    if (needsOther)
-        BeginRunInsideOfClump(runner);
-    DataSpace* const clone = pooled->clonePool->GetElt();
-    if (needsOther)
-        EndRunInsideOfClump(runner);
-    return clone;
+    const ReplacedThread replaced(PreparesClones(pooled) ? runner : nullptr);
+    return pooled->clonePool->GetElt();
 }
 
 DSHeader* TakeClone(DSHeader* pooled, QElement* caller)

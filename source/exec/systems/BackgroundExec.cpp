@@ -170,25 +170,27 @@ void RunOwnInsideOfWait()
 
 int32_t BackgroundExecImportant() { return IsUIExecSystemThread() ? WorkLeft(GetCurrentECTX()) : 0; }
 
-static bool WaitsByItself(OrNull<const EContext*> runner)
+static bool IsForHardWaits(const EContext* runner)
 {
-    if (!runner)
-        return true;
     return (runner->threadLevel == kThCritical && GetHardWaitTimeCritical()) || (runner->threadLevel == kThVeryHigh && GetHardWaitVeryHigh());
+}
+
+// Returns whether the thread may be occupied for so long. Clumps that are to run meanwhile need another one, and a stop can't end this wait.
+static bool MayWait(const EContext* runner, int32_t milliseconds)
+{
+    constexpr int32_t kLongest = 100;
+    return milliseconds <= 0 || (milliseconds <= kLongest && HasIdleThread(runner->system));
 }
 
 int32_t RealWait(OrNull<const EContext*> runner, ClockTime until, ClockTime now, Bool32 spin)
 {
-    if (!WaitsByItself(runner))
+    if (runner && !(IsForHardWaits(runner) && MayWait(runner, MillisecCmp(until, now))))
         return 0;
     // Without a context, a clump waits for another one. That may be in the queue while all threads of the system are occupied.
-    EContext* const waiting = runner ? nullptr : GetCurrentECTX();
-    const bool needsOther = waiting && !waiting->synchronous;  // a synchronous run's thread is replaced already
-    if (needsOther)
-        BeginRunInsideOfClump(waiting);
-    now = ThSleepUntil(until, now);
-    if (needsOther)
-        EndRunInsideOfClump(waiting);
+    {
+        const ReplacedThread replaced(runner ? nullptr : GetCurrentECTX());
+        now = ThSleepUntil(until, now);
+    }
     while (spin && MillisecCmp(until, now) > 0)
         now = MilliSecs();
     return 1;

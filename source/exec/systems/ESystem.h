@@ -93,6 +93,26 @@ MgErr StartThreadsForUsedPriorities(int32_t priority);        // priorities from
 // does its other work. Otherwise two such runs on one thread could only end in reverse order.
 void BeginRunInsideOfClump(EContext* runner);
 void EndRunInsideOfClump(EContext* runner);
+// Lets another thread do the work of one that waits, as long as the object exists. A null context stands for a
+// thread that needs no replacement; nor does a synchronous run's, which is replaced already.
+class ReplacedThread {
+public:
+    explicit ReplacedThread(OrNull<EContext*> waiting) : m_waiting(waiting && !waiting->synchronous ? waiting : nullptr)
+    {
+        if (m_waiting)
+            BeginRunInsideOfClump(m_waiting);
+    }
+    ~ReplacedThread()
+    {
+        if (m_waiting)
+            EndRunInsideOfClump(m_waiting);
+    }
+    ReplacedThread(const ReplacedThread&) = delete;
+    ReplacedThread& operator=(const ReplacedThread&) = delete;
+
+private:
+    EContext* const m_waiting;
+};
 
 // For threads that the engine didn't create. GetEntryPointEC finds or creates the calling thread's
 // context. It waits while all extra systems are in use, and returns null when memory is exhausted.

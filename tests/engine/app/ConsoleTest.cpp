@@ -103,9 +103,35 @@ TEST_F(ConsoleTest, WhoInterruptsAProgramThatHangsIsToldHowToEndIt)
     Program engine(ENGINE_PROGRAM, Installed("hangs").c_str());
     ASSERT_TRUE(engine.WaitFor("hanging")) << engine.Seen();
     kill(engine.Id(), SIGINT);
-    EXPECT_TRUE(engine.WaitFor("Stopping. Ctrl-C again ends the engine at once")) << engine.Seen();
-    EXPECT_TRUE(engine.WaitFor("hangs.kq still runs")) << engine.Seen();
+    EXPECT_TRUE(engine.WaitFor("Stopping. Ctrl-C again, after a pause of a second, ends the engine at once")) << engine.Seen();
+    EXPECT_TRUE(engine.WaitFor("hangs.kq still runs: its clump 1 works\n")) << engine.Seen();
+    usleep(100'000);  // that line comes after almost a second
     EXPECT_EQ(engine.End(SIGINT), 128 + SIGINT);
+}
+
+// The key repeats itself. On a very busy machine two signals may reach the engine a second apart, so this tries again.
+TEST_F(ConsoleTest, WhoHoldsCtrlCDownDoesNotEndTheEngineAtOnce)
+{
+    const std::string folder = Installed("hangs");
+    bool goesOn = false;
+    for (int tries = 0; !goesOn && tries < 5; tries++) {
+        Program engine(ENGINE_PROGRAM, folder.c_str());
+        ASSERT_TRUE(engine.WaitFor("hanging")) << engine.Seen();
+        for (int i = 0; i < 7; i++, usleep(100'000))
+            kill(engine.Id(), SIGINT);
+        goesOn = engine.WaitFor("hangs.kq still runs");
+    }
+    EXPECT_TRUE(goesOn);
+}
+
+TEST_F(ConsoleTest, AUnitWhoseClumpsEndedWithoutEndingItsRunIsNamed)
+{
+    fs::copy(fs::path(UNIT_FILES) / "drops.kq", m_root.HostPath() / "c");
+    Program engine(ENGINE_PROGRAM, Installed("trusts").c_str());
+    ASSERT_TRUE(engine.WaitFor("dropped")) << engine.Seen();
+    kill(engine.Id(), SIGINT);
+    EXPECT_TRUE(engine.WaitFor("trusts.kq still runs\n")) << engine.Seen();  // it only waits for the other one
+    EXPECT_NE(engine.Seen().find("drops.kq still runs: none of its clumps has ended the run yet\n"), std::string::npos) << engine.Seen();
 }
 
 TEST_F(ConsoleTest, OneInterruptEndsAProgramThatWaitsForCallers)

@@ -162,6 +162,7 @@ TEST(UnitDescriptions, AreRefusedWithTheReason)
         {"reentrant\noutput total I32\nclump Main\ncall Lift lift\n", "the unit calls itself through lift, so it needs a line \"reentrant pool\""},
         {"clump Main\ncluster Pair x DBL y\n", "line 2: the type of the field y is missing"},
         {"output total I32\nclump Main\ncall Other yours\n", "there is no yours.unit in the same folder"},
+        {"clump Main\nclump Loop critical\n", "line 2: all clumps of a unit have the same priority. Write it in a line of its own: priority critical\n"},
         {"clump Main\ncall T ../lib/ton\n", "line 2: \"../lib/ton\" is in another folder"},
         {"ouput total I32\n", "a line can't begin with \"ouput\""},
         {"keep mode Mode\nenum Mode U16 Off\nclump Main\n", "line 1: there is no type \"Mode\": no line above declares it"},

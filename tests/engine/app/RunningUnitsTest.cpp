@@ -5,21 +5,21 @@
 
 class RunningUnitsTest : public RunningEngine {};
 
-TEST_F(RunningUnitsTest, AreNamedWithTheClumpsThatWait)
+TEST_F(RunningUnitsTest, AreNamedWithTheClumpsThatPause)
 {
-    Gexon *const naps = Load("naps.kq"), *const idle = Load("sum.kq");
-    ASSERT_EQ(ContextRunKQ(naps, 0, false, 0), kNoErr);
+    Gexon *const outstays = Load("outstays.kq"), *const idle = Load("sum.kq");
+    ASSERT_EQ(ContextRunKQ(outstays, 0, false, 0), kNoErr);
     std::string lines;
     RunForAWhileUntil([&] {
         TellWhichUnitsRun();
         lines = Lines();
-        return lines.find("naps.kq still runs: its clump 1 waits") != lines.npos;
+        return lines.find("outstays.kq still runs: its clump 1 works") != lines.npos;
     });
-    EXPECT_NE(lines.find("naps.kq still runs: its clump 1 waits, or ended by 0 in place of RunIsDone()"), lines.npos) << lines;
+    EXPECT_NE(lines.find("outstays.kq still runs: its clump 1 works"), lines.npos) << lines;
     EXPECT_EQ(lines.find("sum.kq"), lines.npos) << lines;
-    EXPECT_EQ(ContextDoResetKQ(naps), kNoErr);
-    RunForAWhileUntil([=] { return !IsActive(naps); });
-    RemoveUnit(naps);
+    EXPECT_EQ(ContextDoResetKQ(outstays), kNoErr);
+    RunForAWhileUntil([=] { return !IsActive(outstays); });
+    RemoveUnit(outstays);
     RemoveUnit(idle);
 }
 
@@ -34,8 +34,8 @@ TEST_F(RunningUnitsTest, AreNamedWithTheClumpThatComputesIfThereIsOne)
     std::string lines;
     const auto isNamed = [&] {
         const size_t place = lines.find("bequeaths.kq still runs: its clump ");
-        return place != lines.npos && lines.find(" computes", place) == lines.find_first_not_of("23", place + 35) &&
-            lines.find("endless.kq still runs: its clump 1 computes") != lines.npos;
+        return place != lines.npos && lines.find(" works", place) == lines.find_first_not_of("23", place + 35) &&
+            lines.find("endless.kq still runs: its clump 1 works") != lines.npos;
     };
     RunForAWhileUntil([&] {
         TellWhichUnitsRun();

@@ -66,10 +66,10 @@ protected:
         EXPECT_TRUE(engine->WaitFor("Log: ")) << engine->Seen();
         EXPECT_TRUE(engine->Seen().find("hanging") != std::string::npos || engine->WaitFor("hanging")) << engine->Seen();
     }
-    // Interrupts an engine that is already stopping, as somebody does who waits in vain. It passes over signals that come at once.
+    // Interrupts an engine that is already stopping, as somebody does who waits in vain. It passes over signals that come within a second.
     static int EndImpatiently(Program* engine)
     {
-        usleep(600'000);
+        usleep(1'100'000);
         return engine->End(SIGINT);
     }
 

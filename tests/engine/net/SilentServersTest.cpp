@@ -64,10 +64,10 @@ TEST_F(SilentLocator, DoesntKeepTheEngineFromEnding) { (void)StartSeeking(); }
 
 namespace {
 
-// All threads that look up names are blocked.
+// All threads that look up names are blocked, and a single one runs programs.
 class SilentNameServer : public OutsideCode {
 protected:
-    SilentNameServer() : OutsideCode("RT_FPProtocol.Port=0\n") {}
+    SilentNameServer() : OutsideCode("ParallelExecutions=1\nRT_FPProtocol.Port=0\n") {}
 
     void SetUp() override
     {
@@ -104,6 +104,22 @@ TEST_F(SilentNameServer, IsWaitedForNoLongerThanAProgramWants)
     EXPECT_EQ(Get(unit, kStage), 1);
     EXPECT_EQ(Get(unit, kError), kNetTimeoutErr);
     RemoveUnit(unit);
+}
+
+TEST_F(SilentNameServer, HoldsUpOnlyTheProgramThatNeedsIt)
+{
+    enum { kService, kError, kMachine };
+    Gexon *const seeks = Load("seeks.kq"), *const sum = Load("sum.kq");
+    const AutoDSHandle<LStrHandle> service(NewLStrFromStdString("pumps")), machine(NewLStrFromStdString("localhost"));
+    Set(seeks, kService, service.Get());
+    Set(seeks, kMachine, machine.Get());
+    ASSERT_EQ(ContextRunKQ(seeks, 0, false, 0), kNoErr);
+    RunToEnd(sum);
+    EXPECT_TRUE(IsActive(seeks));
+    EXPECT_EQ(ContextResetKQ(seeks->m_execution.dataBlock, 0), kNoErr);
+    RunUntil([=] { return !IsActive(seeks); });
+    RemoveUnit(seeks);
+    RemoveUnit(sum);
 }
 
 // The main thread doesn't wait longer either, and does its other work meanwhile.

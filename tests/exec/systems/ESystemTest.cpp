@@ -4,8 +4,11 @@
 #include "support/ClumpSpace.h"
 #include "support/EngineThread.h"
 #include "support/HeldClock.h"
+#include "support/Places.h"
 #include "support/RunningExec.h"
+#include "support/TimeLimit.h"
 #include <deque>
+#include <fstream>
 #include <latch>
 #include <thread>
 
@@ -25,6 +28,24 @@ struct ConfigHandle {
 };
 
 }  // namespace
+
+// Returns the settings that a file contains, which may be a script that writes them.
+static std::string SettingsIn(const char* file)
+{
+    std::ifstream in(std::string(gSourceFolder) + "/" + file);
+    const std::string text(std::istreambuf_iterator<char>(in), {});
+    return text.substr(text.find("[jqrt]\n") + 7, text.find("\nINI\n") - text.find("[jqrt]\n") - 7);
+}
+
+// Programs have as many loops that must not be late on a small PC as on a large one.
+TEST(ESystems, HaveThreadsForManyCriticalLoopsOnEachPC)
+{
+    for (const char* const file : {"run", "tools/service/fq-rt.ini"}) {
+        RunningExec exec(SettingsIn(file));
+        EXPECT_EQ(ThreadsOf(5), 32) << file;
+        EXPECT_EQ(ThreadsOf(2), 4 * ThNumLogicalProcessors()) << file;
+    }
+}
 
 // The numbers of threads that the settings lead to, and which systems serve those that have no threads.
 TEST(ESystems, HaveThreadsAsTheSettingsSay)
@@ -181,7 +202,23 @@ TEST(RealWait, IsForThreadsThatMustNotBeLate)
     critical.threadLevel = kThCritical;
     EXPECT_EQ(RealWait(&normal, now + 1000, now, 0), 0);
     EXPECT_EQ(RealWait(&critical, now, now, 1), 1);
+    EXPECT_EQ(RealWait(&critical, now + 101, now, 0), 0);  // no stop could end it
     EXPECT_EQ(RealWait(nullptr, now - 5, now, 0), 1);
+}
+
+TEST(RealWait, KeepsAThreadOnlyIfAnotherOneIsIdle)
+{
+    RunningExec exec("ParallelExecutions=-1\ntoken144=1\n");
+    EContext critical;
+    critical.threadLevel = kThCritical;
+    critical.system = GetESystem(ESystemIndexFor(kTimeCriticalPriority, 1));
+    const auto wait = [&] { return RealWait(&critical, MilliSecs() + 50, MilliSecs(), 0); };
+    EXPECT_EQ(wait(), 0);
+    EXPECT_EQ(StartESystemThreads(critical.system->index), kNoErr);
+    int32_t hasWaited = 0;
+    for (LongWait longWait; !hasWaited && longWait.GoesOn(); hasWaited = wait())
+        ThSleep(1);
+    EXPECT_EQ(hasWaited, 1);
 }
 
 TEST(GetSetJQInfo, KeepsAPlaceForEachThread)

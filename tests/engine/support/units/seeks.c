@@ -25,9 +25,9 @@ ResumePoint Main(struct QElement* element)
     struct Lookup* const lookup = DSNewPClr(sizeof *lookup);
     block = (unsigned)lookup;
     lookup->element = element;
-    struct LStr** const service = Get_service();  /* read before the clump notes where it goes on */
+    struct LStr **const service = Get_service(), **const machine = Get_machine();  /* read before the clump notes where it goes on */
     element->resumePoint = End;
-    const int error = TCPOpenConCoverWithLookup(lookup, kWithoutLimit, 0, service, &lookup->result, 0);
+    const int error = TCPOpenConCoverWithLookup(lookup, kWithoutLimit, 0, service, &lookup->result, machine);
     if (error == kInProgress)
         return 0;  /* another thread may run the clump already */
     lookup->error = error;

@@ -1,0 +1,3 @@
+#include "trusts.h"
+
+ResumePoint Main(struct QElement* element) { return Call_Drop(EndRun); }
