@@ -3,6 +3,7 @@
 #include "core/signals/Occurrence.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ESystemTable.h"
+#include "exec/systems/ExecQ.h"
 #include <algorithm>
 
 static uint32_t gTicks;
@@ -107,7 +108,7 @@ static EContext* FindContextOf(const DSHeader* dataSpace)
     return found;
 }
 
-void WaitForDataSpaceIdle(DSHeader* dataSpace)
+static void WaitForThreadsIn(const DSHeader* dataSpace)
 {
     constexpr uint32_t kPollMs = 10;
     while (EContext* runner = FindContextOf(dataSpace)) {
@@ -119,6 +120,18 @@ void WaitForDataSpaceIdle(DSHeader* dataSpace)
         if (raise && runner->thread == thread)  // an outside thread may have left the context meanwhile
             (void)ThThreadSetPriority(thread, kThBackground);
     }
+}
+
+void WaitForDataSpaceIdle(DSHeader* dataSpace)
+{
+    WaitForThreadsIn(dataSpace);
+    // The end of a run closes its connections, which wakes clumps that it has left behind there. Units that can't run here have no
+    // prepared clumps.
+    std::for_each_n(dataSpace->clumps, dataSpace->initialized ? dataSpace->clumpCount : 0, [=](QElement& clump) {
+        if (clump.dataSpace == dataSpace && __atomic_load_n(&clump.isDue, __ATOMIC_ACQUIRE))
+            (void)RemESystemRunQ(clump.runner ? clump.runner->system : ESystemOf(&clump), &clump);
+    });
+    WaitForThreadsIn(dataSpace);
 }
 
 int32_t AnyEContextObserved()

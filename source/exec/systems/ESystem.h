@@ -154,7 +154,7 @@ int32_t TurnOnResetAware();  // returns whether it was on
 int32_t TurnOffResetAware();
 void SetExecSlice(bool important);  // sets how soon the start-up thread looks for events
 int32_t GetExecSlice();
-void WaitForDataSpaceIdle(DSHeader* dataSpace);  // waits until no thread runs a clump of the data space
+void WaitForDataSpaceIdle(DSHeader* dataSpace);  // returns when no thread runs a clump of the data space, nor will
 
 // About the calling thread.
 int32_t IsUIExecSystemThread();

@@ -321,18 +321,18 @@ TEST_F(ProgramsOnTheNetwork, SwitchAllOffAfterAStop)
 // The engine once wrote into the clump when its attempt was over, long after the unit had been removed.
 TEST_F(ProgramsOnTheNetwork, MayEndWhileAClumpIsConnecting)
 {
-    constexpr uint32_t kRuns = 50;
+    constexpr uint32_t kUnits = 10, kRunsOfEach = 5, kHandlesOfAttempt = 2;
     JQSocket listener(SocketOpen(false));
     SocketAddress own{0x7F000001, 0};
     ASSERT_EQ(SocketBind(listener.GetFd(), own) | SocketListen(listener.GetFd(), 0) | SocketGetAddress(listener.GetFd(), &own), 0);
     const RawPeer first(own.port);  // there is no room for a second one
-    Gexon* const deserts = Load("deserts.kq");
-    Set(deserts, 0, int32_t(own.port));
-    RunToEnd(deserts);
-    const uint32_t most = HandlesInUse() + kRuns / 2;
-    for (uint32_t i = 0; i < kRuns; i++)
-        RunToEnd(deserts);
-    RunForAWhileUntil([=] { return HandlesInUse() < most; });
+    const uint32_t most = HandlesInUse() + kUnits * kRunsOfEach * kHandlesOfAttempt / 2;
+    for (uint32_t i = 0; i < kUnits; i++) {
+        Gexon* const deserts = Load("deserts.kq");
+        Set(deserts, 0, int32_t(own.port));
+        for (uint32_t run = 0; run < kRunsOfEach; run++)
+            RunToEnd(deserts);
+        RemoveUnit(deserts);
+    }
     EXPECT_LT(HandlesInUse(), most);
-    RemoveUnit(deserts);
 }
