@@ -71,26 +71,3 @@ function LineOf(file, number,    count) {
     close(file)
     return linesOf[file, number]
 }
-
-# Adds a file to those that awk reads, behind the files that it includes. The author's own are found from the folder of the file that includes them.
-# In the first line, a byte order mark may stand before "#include".
-function ReadWithIncluded(file,    line, folder, name) {
-    name = file
-    gsub(/\/(\.\/)+/, "/", name)
-    while (sub(/\/[^\/]+\/\.\.\//, "/", name)) {
-    }
-    if (name in isRead || (getline line < file) <= 0)
-        return
-    isRead[name]  # one name for each file: files that include each other by "../" would get longer ones each time
-    folder = file
-    sub(/[^\/]*$/, "", folder)
-    do
-        if (match(line, /^[^!-~]*#[ \t]*include[ \t]*"[^"]+/)) {
-            name = substr(line, RSTART, RLENGTH)
-            sub(/[^"]*"/, "", name)
-            ReadWithIncluded(folder name)
-        }
-    while ((getline line < file) > 0)
-    close(file)
-    ARGV[ARGC++] = file
-}
