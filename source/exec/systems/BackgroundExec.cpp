@@ -190,7 +190,7 @@ int32_t RealWait(OrNull<const EContext*> runner, ClockTime until, ClockTime now,
 {
     if (!WaitsByItself(runner))
         return 0;
-    // A stopped clump's last steps take their time. But the last moment is for the scheduler: a run can only end there without a clump that never ends.
+    // A stopped clump's last steps take their time. The scheduler waits for the last moment: there the run can end without a clump that never ends.
     constexpr ClockTime kLastMoment = 2;
     const bool isStopped = runner && IsCurrentClumpStopped();
     if (isStopped)
