@@ -591,7 +591,9 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nstatic int Length(const char* own) { return own[0]; }\nvoid f(void) { number = Length(text); }\n", ":3: text isn't a text of C. CText(text) is one"},
         {"#include \"mine.h\"\nstatic int Read(const char* own, int* to) { return *to = *own; }\nvoid f(void) { Read((*text)->str, &number); }\n", ":3: warning: this crashes if the text is null. CText(word) is a C text", true},
         {"#include \"mine.h\"\n#define CHARS(text) (*(text))->str\nstatic int First(const char* own) { return *own; }\nvoid f(void)\n{\n    number = First(text ? CHARS(text) : \"\") + First(other\n"
-         "        ? (*other)->str\n        : \"none\") + First(CText(text)) + First((char*)CText(other));\n}\n", nullptr, true},
+         "        ? (*other)->str\n        : \"none\") + First(CText(text)) + First((char*)CText(other));\n"
+         "    number = First((char *) CText(text)) + First(text ? &(*text)->str[0] : \"\") + First(text ? text[0]->str : \"\");\n}\n", nullptr, true},
+        {"#include \"mine.h\"\nstruct Motor { double stroke; };\nvoid f(struct Motor* motor) { Print(\"%d\", number ? (motor)->stroke : 0); }\n", ":3: warning: format '%d' expects argument of type 'int'", true},
         {"#include \"mine.h\"\nstatic void Fill(char* own) { *own = 0; }\nvoid f(void) { Fill(CText(text)); }\n", ":3: a function that fills a text needs an array, as in char text[80]"},
         {"#include \"mine.h\"\nvoid f(void) { double own[3] = {0}; levels = own; }\n", ":2: this is an array of C. Copy its elements to a kept array"},
         {"#include \"mine.h\"\nvoid f(void) { number = levels; }\n", ":2: levels isn't an array of C"},
