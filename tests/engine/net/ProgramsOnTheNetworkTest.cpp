@@ -149,7 +149,9 @@ TEST_F(ProgramsOnTheNetwork, AnswerWhatCameBeforeTheyWereStopped)
         EXPECT_EQ(peer->Hear(11), "Hello Ann!\n");
     });
     peer->Say(names);
+    HoldClock(true);  // the program doesn't wait for more names
     Stop(greeting);
+    HoldClock(false);
     AsHost([&] { EXPECT_EQ(peer->Hear(answers.size()), answers); });
 }
 
