@@ -170,26 +170,30 @@ void RunOwnInsideOfWait()
 
 int32_t BackgroundExecImportant() { return IsUIExecSystemThread() ? WorkLeft(GetCurrentECTX()) : 0; }
 
-static bool IsForHardWaits(const EContext* runner)
+static bool WaitsByItself(OrNull<const EContext*> runner)
 {
+    if (!runner)
+        return true;
     return (runner->threadLevel == kThCritical && GetHardWaitTimeCritical()) || (runner->threadLevel == kThVeryHigh && GetHardWaitVeryHigh());
 }
 
-// Returns whether the thread may be occupied for so long. Clumps that are to run meanwhile need another one, and a stop can't end this wait.
-static bool MayWait(const EContext* runner, int32_t milliseconds)
+static ClockTime SleepUntilStopped(ClockTime until, ClockTime now)
 {
-    constexpr int32_t kLongest = 100;
-    return milliseconds <= 0 || (milliseconds <= kLongest && HasIdleThread(runner->system));
+    constexpr int32_t kStep = 50;
+    for (; MillisecCmp(until, now) > kStep; now = ThSleepUntil(now + kStep, now))
+        if (IsCurrentClumpStopped())
+            return until;
+    return ThSleepUntil(until, now);
 }
 
 int32_t RealWait(OrNull<const EContext*> runner, ClockTime until, ClockTime now, Bool32 spin)
 {
-    if (runner && !(IsForHardWaits(runner) && MayWait(runner, MillisecCmp(until, now))))
+    if (!WaitsByItself(runner))
         return 0;
-    // Without a context, a clump waits for another one. That may be in the queue while all threads of the system are occupied.
+    const bool canBeStopped = runner && !IsCurrentClumpStopped();  // its last steps take their time
     {
-        const ReplacedThread replaced(runner ? nullptr : GetCurrentECTX());
-        now = ThSleepUntil(until, now);
+        const ReplacedThread replaced(GetCurrentECTX());  // other clumps may be in the queue while all threads of the system are occupied
+        now = canBeStopped ? SleepUntilStopped(until, now) : ThSleepUntil(until, now);
     }
     while (spin && MillisecCmp(until, now) > 0)
         now = MilliSecs();

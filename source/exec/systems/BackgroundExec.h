@@ -45,8 +45,8 @@ private:
     const QElement* const m_clump;  // null: there was no clump
 };
 
-// Returns 1 if this function has waited itself. It always does so for a null context. On threads of the
-// highest priorities it does so for up to 100 ms, if their execution system has another idle thread.
-// Returns 0 if the caller has to let the scheduler wait. If `spin` is set, the wait is exact to the
-// millisecond.
+// Returns 1 if this function has waited itself, which it does on some kinds of threads and for a
+// null context. Returns 0 if the caller has to let the scheduler wait. Other clumps of the thread's
+// system run meanwhile. With a context, a stop that comes during the wait ends it. If `spin` is set,
+// the wait is exact to the millisecond.
 int32_t RealWait(OrNull<const EContext*> runner, ClockTime until, ClockTime now, Bool32 spin);

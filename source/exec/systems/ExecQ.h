@@ -70,7 +70,6 @@ TEST_API int32_t RemESystemRunQ(PrEQ* system, QElement* clump);  // returns 1 if
 extern "C" void EnQRunQ(QElement* clump) noexcept;               // queues the clump on the system that it belongs to
 extern "C" void EnqPrRunQ(ESystemIndex systemIndex, QElement* clump) noexcept;
 void SignalESystemThreads(PrEQ* system, bool all);  // wakes one waiting thread, or all of them
-bool HasIdleThread(PrEQ* system);                   // whether a thread waits that may run any clump
 
 // Call on a thread of the system. Returns null if the context is no longer alive, or if the queue
 // is empty and `wait` is 0.

@@ -54,15 +54,6 @@ static bool LeavesToOthers(const PrEQ* system, const EContext* runner)
 
 static const QElement* OwnRun(const EContext* runner) { return runner->isReplaced ? runner->synchronous : nullptr; }
 
-bool HasIdleThread(PrEQ* system)
-{
-    const std::lock_guard lock(system->lock);
-    const EContext* runner = system->idle;
-    while (runner && (HasToRest(runner) || runner->isReplaced))
-        runner = runner->nextIdle;
-    return runner;
-}
-
 // Takes the thread off the list if it is still there, as after a wake-up for another reason than a queued clump. Call
 // under the lock.
 static void LeaveIdle(PrEQ* system, EContext* runner)

@@ -10,6 +10,8 @@
 
 class CarelessPrograms : public RunningEngine {
 protected:
+    using RunningEngine::RunningEngine;
+
     static std::string TextAt(Gexon* unit, int32_t terminal)
     {
         const AutoDSHandle<LStrHandle> text(Get<LStrHandle>(unit, terminal));
@@ -163,6 +165,23 @@ TEST_F(CarelessPrograms, HaveTimeForTheirLastSteps)
         EXPECT_EQ(Get(unit, kStep), 3) << run;
         EXPECT_EQ(TextAt(unit, kProblems), "") << run;
     }
+}
+
+// All critical clumps have one thread.
+class CriticalPrograms : public CarelessPrograms {
+protected:
+    CriticalPrograms() : CarelessPrograms("ParallelExecutions=-1\ntoken144=1\n") {}
+};
+
+TEST_F(CriticalPrograms, WaitUntilTheyAreStoppedAndHoldUpNoOther)
+{
+    enum { kProblems, kReady };
+    Gexon* const unit = Load("sojourns.kq");
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+    RunUntil([=] { return Get<bool>(unit, kReady); });
+    EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(TextAt(unit, kProblems), "");
 }
 
 // In the first program two clumps take from the same queue and append to the same text. The second one's queue is nearly always full.

@@ -1225,7 +1225,7 @@ TEST_F(RunUnitTest, CallsOutsideLibraries)
     RemoveUnit(unit);
 }
 
-// The thread of a time-critical unit waits by itself, because the engine's timers would be late. It does so once its system has another idle thread.
+// The thread of a time-critical unit waits by itself, because the engine's timers would be late.
 TEST_F(RunUnitTest, TimeCriticalUnitsGoOnAtTheMomentTheyWaitFor)
 {
     for (const int32_t systemClass : {-1, 2}) {  // the callee runs in the execution system of its caller, or in one of its own
@@ -1235,9 +1235,7 @@ TEST_F(RunUnitTest, TimeCriticalUnitsGoOnAtTheMomentTheyWaitFor)
             MarkExecSystem(unit);
         }
         Gexon* const unit = Load("conducts.kq");
-        EXPECT_EQ(SpecifyNumOfThreadsForExecSystem(GetESystem(ESystemIndexFor(kTimeCriticalPriority, systemClass))->Contexts()[0], 3), kNoErr);
-        for (LongWait wait; Get(unit, 0) + Get(unit, 1) < 20 && wait.GoesOn();)
-            RunToEnd(unit);
+        RunToEnd(unit);
         EXPECT_EQ(Get(unit, 0), 10) << "wrong count with one instance for each call, system " << systemClass;
         EXPECT_EQ(Get(unit, 1), 10) << "wrong count with a pool of instances, system " << systemClass;
         RemoveUnit(unit);

@@ -6,7 +6,6 @@
 #include "support/HeldClock.h"
 #include "support/Places.h"
 #include "support/RunningExec.h"
-#include "support/TimeLimit.h"
 #include <deque>
 #include <fstream>
 #include <latch>
@@ -202,23 +201,7 @@ TEST(RealWait, IsForThreadsThatMustNotBeLate)
     critical.threadLevel = kThCritical;
     EXPECT_EQ(RealWait(&normal, now + 1000, now, 0), 0);
     EXPECT_EQ(RealWait(&critical, now, now, 1), 1);
-    EXPECT_EQ(RealWait(&critical, now + 101, now, 0), 0);  // no stop could end it
     EXPECT_EQ(RealWait(nullptr, now - 5, now, 0), 1);
-}
-
-TEST(RealWait, KeepsAThreadOnlyIfAnotherOneIsIdle)
-{
-    RunningExec exec("ParallelExecutions=-1\ntoken144=1\n");
-    EContext critical;
-    critical.threadLevel = kThCritical;
-    critical.system = GetESystem(ESystemIndexFor(kTimeCriticalPriority, 1));
-    const auto wait = [&] { return RealWait(&critical, MilliSecs() + 50, MilliSecs(), 0); };
-    EXPECT_EQ(wait(), 0);
-    EXPECT_EQ(StartESystemThreads(critical.system->index), kNoErr);
-    int32_t hasWaited = 0;
-    for (LongWait longWait; !hasWaited && longWait.GoesOn(); hasWaited = wait())
-        ThSleep(1);
-    EXPECT_EQ(hasWaited, 1);
 }
 
 TEST(GetSetJQInfo, KeepsAPlaceForEachThread)
