@@ -429,7 +429,7 @@ TEST(UnitCode, IsExplained)
          "int f(unsigned* all, DWORD time)\n{\n    const char mask = ~7;\n    Print(\"%u %d\", time, mask & steps[number]);\n"
          "    return all[time - 1] >= 0 && Sum(all, time - 2) >= 0 && (int)(time - MilliSecs()) < 0 || time - 1 < 0x10;\n}\n", nullptr, true},
         {"#include \"mine.h\"\nunion Bytes {\n\tunsigned\tvalue;\n\tunsigned char\tall[4];\n};\n", ":4: warning: a number begins with its highest byte here. If a device", true},
-        {"#include \"mine.h\"\n#define PACKED __attribute__((packed))\ntypedef struct {\n    unsigned char id;\n    unsigned short speed;\n} PACKED Motor;\n", ":6: warning: a number begins with its highest byte here", true},
+        {"#include \"mine.h\"\n#define PACKED __attribute__((packed))\ntypedef struct {\n    unsigned char id;\n    unsigned short speed;\n    struct { char left, right; } ways;\n} PACKED Motor;\n", ":7: warning: a number begins with its highest byte here", true},
         {"#include \"mine.h\"\n#pragma pack(push, 1)\nstruct Color { unsigned char red, green, blue; };\n#pragma pack(pop)\nstruct Size { int width; };\n"
          "union Any { int whole; double real; char letters[8]; };\nunion Bits { float value; unsigned all; };\n"
          "int f(struct Color* color)\n{\n    unsigned char bytes[4] = {0};\n    int sum = color->red;\n    return sum + bytes[number];\n}\n", nullptr, true},
