@@ -190,12 +190,16 @@ int32_t RealWait(OrNull<const EContext*> runner, ClockTime until, ClockTime now,
 {
     if (!WaitsByItself(runner))
         return 0;
-    const bool canBeStopped = runner && !IsCurrentClumpStopped();  // its last steps take their time
+    // A stopped clump's last steps take their time. The scheduler waits for the last moment: there the run can end without a clump that never ends.
+    constexpr ClockTime kLastMoment = 2;
+    const bool isStopped = runner && IsCurrentClumpStopped();
+    if (isStopped)
+        until -= kLastMoment;
     {
         const ReplacedThread replaced(GetCurrentECTX());  // other clumps may be in the queue while all threads of the system are occupied
-        now = canBeStopped ? SleepUntilStopped(until, now) : ThSleepUntil(until, now);
+        now = runner && !isStopped ? SleepUntilStopped(until, now) : ThSleepUntil(until, now);
     }
     while (spin && MillisecCmp(until, now) > 0)
         now = MilliSecs();
-    return 1;
+    return !isStopped;
 }

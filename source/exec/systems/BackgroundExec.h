@@ -46,7 +46,7 @@ private:
 };
 
 // Returns 1 if this function has waited itself, which it does on some kinds of threads and for a
-// null context. Returns 0 if the caller has to let the scheduler wait. Other clumps of the thread's
-// system run meanwhile. With a context, a stop that comes during the wait ends it. If `spin` is set,
-// the wait is exact to the millisecond.
+// null context. Other clumps of the thread's system run meanwhile. With a context, a stop ends the
+// wait. Returns 0 if the caller has to let the scheduler wait; a stopped clump has only to do so for
+// the last moment. If `spin` is set, the wait is exact to the millisecond.
 int32_t RealWait(OrNull<const EContext*> runner, ClockTime until, ClockTime now, Bool32 spin);

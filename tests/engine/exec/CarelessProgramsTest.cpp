@@ -173,6 +173,7 @@ protected:
     CriticalPrograms() : CarelessPrograms("ParallelExecutions=-1\ntoken144=1\n") {}
 };
 
+// The clock moves on for the time that a clump has which never ends.
 TEST_F(CriticalPrograms, WaitUntilTheyAreStoppedAndHoldUpNoOther)
 {
     enum { kProblems, kReady };
@@ -180,7 +181,10 @@ TEST_F(CriticalPrograms, WaitUntilTheyAreStoppedAndHoldUpNoOther)
     ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     RunUntil([=] { return Get<bool>(unit, kReady); });
     EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
-    RunUntil([=] { return !IsActive(unit); });
+    RunUntil([=] {
+        AdvanceClock(1000);
+        return !IsActive(unit);
+    });
     EXPECT_EQ(TextAt(unit, kProblems), "");
 }
 
