@@ -602,6 +602,7 @@ TEST(UnitCode, IsExplained)
          "        ? (*other)->str\n        : \"none\") + First(CText(text)) + First((char*)CText(other));\n"
          "    number = First((char *) CText(text)) + First(text ? &(*text)->str[0] : \"\") + First(text ? text[0]->str : \"\");\n}\n", nullptr, true},
         {"#include \"mine.h\"\nstruct Motor { double stroke; };\nvoid f(struct Motor* motor) { Print(\"%d\", number ? (motor)->stroke : 0); }\n", ":3: warning: format '%d' expects argument of type 'int'", true},
+        {"#include \"mine.h\"\nstatic const char* Behind(const char* own) { return own + 1; }\nvoid f(void) { char* own = Behind(CText(text)); number = *own; }\n", ":3:28: warning: initialization discards 'const' qualifier", true},
         {"#include \"mine.h\"\nstatic void Fill(char* own) { *own = 0; }\nvoid f(void) { Fill(CText(text)); }\n", ":3: a function that fills a text needs an array, as in char text[80]"},
         {"#include \"mine.h\"\nvoid f(void) { double own[3] = {0}; levels = own; }\n", ":2: this is an array of C. Copy its elements to a kept array"},
         {"#include \"mine.h\"\nvoid f(void) { number = levels; }\n", ":2: levels isn't an array of C"},
