@@ -422,13 +422,15 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nint f(void)\n{\n    char last = -1;\n    return last == -1;\n}\n", ":5: warning: comparison is always false: a char has no sign here", true},
         {"#include \"mine.h\"\nint f(unsigned char level, unsigned left) { return level >= 0 && level <= 100 && left >= 0; }\n", nullptr, true},
         {"#include \"mine.h\"\nstatic const char steps[] = {0, -1, 1, 0};\nint f(void) { return steps[number]; }\n", ":2: warning: a char has no sign here. Write signed char", true},
-        {"#include \"mine.h\"\nstatic char Sign(double value) { return value < 0 ? -1 : value > 0; }\nint f(void) { return Sign(height); }\n", ":2: warning: a char has no sign here. Write signed char", true},
+        {"#include \"mine.h\"\ntypedef char Way;\nstatic Way Sign(double value) { return value < 0 ? -1 : value > 0; }\nint f(void) { return Sign(height); }\n", ":3: warning: a char has no sign here. Write signed char", true},
         {"#include \"mine.h\"\nint f(void) { return queue - MilliSecs() < 0 ? 1 : 2; }\n", ":2: warning: this difference has no sign, so it is never below 0", true},
+        {"#include \"mine.h\"\nint f(unsigned now) { return queue - now <= 0 ? 1 : 2; }\n", ":2: warning: this difference has no sign, so it is never below 0", true},
+        {"#include \"mine.h\"\nint f(unsigned now) { return (int)(queue - now) <= 0 || now - queue > 0; }\n", nullptr, true},
         {"#include \"mine.h\"\ntypedef unsigned long DWORD;\nstatic unsigned Sum(const unsigned* all, unsigned count) { return all[count]; }\nstatic const signed char steps[] = {0, -1};\n"
          "int f(unsigned* all, DWORD time)\n{\n    const char mask = ~7;\n    Print(\"%u %d\", time, mask & steps[number]);\n"
          "    return all[time - 1] >= 0 && Sum(all, time - 2) >= 0 && (int)(time - MilliSecs()) < 0 || time - 1 < 0x10;\n}\n", nullptr, true},
-        {"#include \"mine.h\"\nunion Bytes {\n    float value;\n    unsigned char all[4];\n};\n", ":4: warning: a number begins with its highest byte here. If a device", true},
-        {"#include \"mine.h\"\n#define PACKED __attribute__((packed))\ntypedef struct {\n    unsigned char id;\n    unsigned short speed;\n} PACKED Motor;\n", ":6: warning: a number begins with its highest byte here", true},
+        {"#include \"mine.h\"\nunion Bytes {\n\tunsigned\tvalue;\n\tunsigned char\tall[4];\n};\n", ":4: warning: a number begins with its highest byte here. If a device", true},
+        {"#include \"mine.h\"\n#define PACKED __attribute__((packed))\ntypedef struct {\n    unsigned char id;\n    unsigned short speed;\n    struct { char left, right; } ways;\n} PACKED Motor;\n", ":7: warning: a number begins with its highest byte here", true},
         {"#include \"mine.h\"\n#pragma pack(push, 1)\nstruct Color { unsigned char red, green, blue; };\n#pragma pack(pop)\nstruct Size { int width; };\n"
          "union Any { int whole; double real; char letters[8]; };\nunion Bits { float value; unsigned all; };\n"
          "int f(struct Color* color)\n{\n    unsigned char bytes[4] = {0};\n    int sum = color->red;\n    return sum + bytes[number];\n}\n", nullptr, true},
@@ -438,10 +440,12 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\n#ifdef TRACES\n#define TRACE(...) Print(\"%+d: \" __VA_ARGS__)\n#else\n#define TRACE(...)\n#endif\nvoid f(void) { TRACE(\"%zu\", number); }\n", nullptr, true},
         {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    text = ReadLineFrom(queue, 2000, &text, EndRun);\n    return RunIsDone();\n}\n",
          ":5: the result of this call only says how the clump continues, so return it"},
-        {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nvoid f(void)\n{\n    const char* word = ReadLineFrom(queue, 2000, &text, EndRun);\n    Print(\"%s\", word);\n}\n",
+        {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    char* line = ReadLineFrom(queue, 2000, &text, EndRun);\n    return RunIsDone();\n}\n",
          ":5: the result of this call only says how the clump continues, so return it"},
-        {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nvoid f(void) { SetText(&text, ReadLineFrom(queue, 2000, &text, EndRun)); }\n",
-         ":3: the result of this call only says how the clump continues, so return it"},
+        {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    SetText(&other, ReadLineFrom(queue, 2000, &text, EndRun));\n    return RunIsDone();\n}\n",
+         ":5: the result of this call only says how the clump continues, so return it"},
+        {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nstatic int First(const char* word) { return *word; }\nvoid f(void) { number = First(ReadLineFrom(queue, 2000, &text, EndRun)); }\n",
+         ":4: the result of this call only says how the clump continues, so return it"},
         {"#include \"mine.h\"\nvoid f(void) { ReplaceSubString(&text, \"a\", \"b\"); }\n", ":2: argument 3 of ReplaceSubString must be a number\n"},
         {"#include \"beside.h\"\n#include \"mine.h\"\n#warning of something else\nvoid f(void) { Print(\"%s\", text); }\n", ":4: warning: a String is printed by %H", true},
         {"#include \"mine.h\"\nstatic int Sum(const char* at, int count) { return count ? *at + Sum(at + 1, count - 1) : 0; }\nvoid f(void)\n{\n"
@@ -742,15 +746,23 @@ TEST(UnitCode, IsExplained)
     EXPECT_EQ(reentrant.EndByItself(), 0);
     EXPECT_EQ(reentrant.Seen(), source + ":5: warning: all callers share the variable now. Each has kept values of its own\n");
 
-    // A kept array of a fixed size gets the warning that C's arrays get.
-    std::ofstream(unit) << "keep levels DBL[9]\nkeep words String[7]\nkeep number I32\nclump Main\n";
+    // One warning is enough for a table.
+    std::ofstream(unit) << "keep levels DBL[9]\nkeep copy DBL[3]\nkeep words String[7]\nkeep number I32\nclump Main\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
+    std::ofstream(source) << "#include \"mine.h\"\nconst char kSteps[] = {\n    0, -1,\n    -1, 0,\n};\n";
+    HostCommand steps(compile);
+    EXPECT_EQ(steps.EndByItself(), 0);
+    EXPECT_EQ(steps.Seen(), source + ":3: warning: a char has no sign here. Write signed char\n");
+
+    // A kept array of a fixed size gets the warning that C's arrays get.
     std::ofstream(source) << "#include \"mine.h\"\nvoid f(void) { for (int i = 1; i < 10; i++) (*levels)->items[i] = i; }\n"
-                             "void g(void)\n{\n    for (int i = 1; i < 8; i++)\n        SetText(&(*words)->items[i], \"\");\n}\n";
+                             "void g(void)\n{\n    for (int i = 1; i < 8; i++)\n        SetText(&(*words)->items[i], \"\");\n}\n"
+                             "void h(void)\n{\n    CopyValue(copy, levels);\n    for (int i = 0; i < 9; i++)\n        (*copy)->items[i] = i;\n}\n";
     HostCommand beyond(compile);
     EXPECT_EQ(beyond.EndByItself(), 0);
     EXPECT_NE(beyond.Seen().find(source + ":2:65: warning: iteration 8 invokes undefined behavior: an index"), std::string::npos) << beyond.Seen();
     EXPECT_NE(beyond.Seen().find(source + ":5:23: warning: iteration 6 invokes undefined behavior: an index"), std::string::npos) << beyond.Seen();
+    EXPECT_EQ(beyond.Seen().find("copy"), std::string::npos) << beyond.Seen();
 
     std::ofstream(source) << "#include \"mine.h\"\nvoid f(void)\n{\n    switch (number) {\n    case 0:\n        number = 1;  // falls through\n"
                              "    case 1:\n        number = 2;\n    case 2:\n        number = 3;  /* no break */\n    case 3:\n        number = 4;\n    }\n}\n";
