@@ -196,7 +196,9 @@ int32_t RealWait(OrNull<const EContext*> runner, ClockTime until, ClockTime now,
     if (isStopped)
         until -= kLastMoment;
     {
-        const ReplacedThread replaced(GetCurrentECTX());  // other clumps may be in the queue while all threads of the system are occupied
+        // Other clumps may be in the queue while all threads of the system are occupied. If there can't be more threads, a loop doesn't try again at
+        // each step: under the emulator each attempt costs memory.
+        const ReplacedThread replaced(runner && runner->system->lacksThreads ? nullptr : GetCurrentECTX());
         now = runner && !isStopped ? SleepUntilStopped(until, now) : ThSleepUntil(until, now);
     }
     while (spin && MillisecCmp(until, now) > 0)

@@ -37,6 +37,7 @@ struct alignas(64) PrEQ {
     bool isUIAway = false;         // the start-up thread is outside its scheduler loop
     Shared<int32_t> calling = 0;   // number of threads whose clump has called outside code that runs a unit in turn
     int32_t standIns = 0;          // number of threads that were started to replace the calling ones
+    Shared<bool> lacksThreads = false;  // the last attempt to start one of these has failed
     ExecQ queue;
 
     std::span<EContext* const> Contexts() const

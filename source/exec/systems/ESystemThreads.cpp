@@ -112,7 +112,8 @@ static bool AddStandIn(PrEQ* system, const EContext* waiting)
         contexts = system->Contexts();
         contexts.back()->standIn = system->standIns + 1;
     }
-    if (StartThread(contexts.back(), contexts[0], int32_t(contexts.size()) - 1))
+    system->lacksThreads = StartThread(contexts.back(), contexts[0], int32_t(contexts.size()) - 1) != kNoErr;
+    if (system->lacksThreads)
         return false;
     const std::lock_guard lock(system->lock);
     system->standIns++;

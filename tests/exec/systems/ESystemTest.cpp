@@ -193,12 +193,14 @@ TEST(ResetAwareness, EndsEverySlice)
 
 TEST(RealWait, IsForThreadsThatMustNotBeLate)
 {
+    PrEQ system;
     RunningExec exec;
     HeldClock clock;  // the clock stands still: a thread that waited by mistake would never return
     const uint32_t now = MilliSecs();
     EContext normal, critical;
     normal.threadLevel = kThNormal;
     critical.threadLevel = kThCritical;
+    critical.system = &system;
     EXPECT_EQ(RealWait(&normal, now + 1000, now, 0), 0);
     EXPECT_EQ(RealWait(&critical, now, now, 1), 1);
     EXPECT_EQ(RealWait(nullptr, now - 5, now, 0), 1);
