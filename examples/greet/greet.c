@@ -4,7 +4,7 @@
 
 static ResumePoint Answer(struct QElement* element);
 
-static ResumePoint Hear(struct QElement* element) { return ReadLineFrom(caller, 60000, &name, Answer); }
+static ResumePoint Hear(struct QElement* element) { return ReadLineFrom(caller, IsStopped() ? 0 : 60000, &name, Answer); }
 
 static ResumePoint TakeNextCaller(void)
 {

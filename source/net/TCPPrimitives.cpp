@@ -3,6 +3,7 @@
 #include "core/JQExcept.h"
 #include "core/ProcArguments.h"
 #include "core/memory/MemoryManager.h"
+#include "core/signals/Occurrence.h"
 #include "core/threads/Lock.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/ESystem.h"
@@ -19,6 +20,7 @@
 #include <cstring>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -156,9 +158,29 @@ static void CloseWithProgramOf(OrNull<const QElement*> clump, uint32_t conn)
 
 namespace {
 
+// Shows that a stopped clump still works, to those who ask HasTimedWait or HaveStoppedLastSteps.
+class LastStep {
+public:
+    LastStep(QElement* clump, int32_t timeoutMs) : m_occurrence(AllocOccur()), m_timer(AllocOccurHdlr(m_occurrence, [](void*) {}, clump))
+    {
+        (void)OnOccurrenceWithTimeoutForExec(m_timer, false, timeoutMs, nullptr);
+    }
+    ~LastStep()
+    {
+        (void)DeallocOccurHdlr(m_timer);
+        (void)DeallocOccur(m_occurrence);
+    }
+    LastStep(const LastStep&) = delete;
+    LastStep& operator=(const LastStep&) = delete;
+
+private:
+    const uint32_t m_occurrence, m_timer;
+};
+
 struct StreamOpening : ServiceWait {
     StreamOpening(WaitRecord* record, uint32_t* where) : ServiceWait(record), conn(where) {}
     uint32_t* const conn;  // belongs to the clump, like the record
+    std::optional<LastStep> lastStep;
 };
 
 }  // namespace
@@ -244,6 +266,8 @@ static MgErr Open(WaitRecord* record, int32_t timeoutMs, OrNull<const uint16_t*>
     auto opening = std::unique_ptr<StreamOpening>(new (std::nothrow) StreamOpening(record, conn));
     if (const MgErr err = opening ? opening->Begin(thoughStopped) : kMemErr)
         return err;
+    if (thoughStopped)
+        opening->lastStep.emplace(record->clump, timeoutMs);
     StreamOpening* const begun = opening.release();  // owned by the callback, which may run at once
     uint32_t opened = 0;
     const MgErr err = NCConnectLow(&local, &remote, Opened, uint32_t(begun), timeoutMs, &opened, 0, nullptr, true);

@@ -128,7 +128,6 @@ struct UnitClump {
 
 /* The engine's functions that take a C text also accept a String. */
 struct GivenText { const char* start; int length; };
-static inline int TextLength(struct LStr** text) { return text ? (*text)->cnt : 0; }
 /* Returns a String as a C text, for functions that read it: Length(CText(word)). It is valid until the String changes. */
 static inline const char* CText(struct LStr** text)
 {
@@ -137,7 +136,7 @@ static inline const char* CText(struct LStr** text)
     (*text)->str[(*text)->cnt] = 0;  /* there is room for it. A text that was shortened may still have a letter there */
     return (*text)->str;
 }
-static inline struct GivenText GivenString(struct LStr** text) { return (struct GivenText){text ? (*text)->str : "", TextLength(text)}; }
+static inline struct GivenText GivenString(struct LStr** text) { return text ? (struct GivenText){(*text)->str, (*text)->cnt} : (struct GivenText){""}; }
 static inline struct GivenText GivenChars(const char* text)
 {
     int length = 0;
@@ -148,6 +147,8 @@ static inline struct GivenText GivenChars(const char* text)
 #define TEXT_OF(text) TEXT_OR_VOID(text, GivenChars, GivenChars)
 #define TEXT_OR_VOID(text, FromVoid, FromConst) \
     _Generic((text), struct LStr**: GivenString, void*: FromVoid, const void*: FromConst, default: GivenChars)(text)
+#define TextLength(text) GivenLength(TEXT_OR_VOID(text, GivenString, GivenString))
+static inline int GivenLength(struct GivenText text) { return text.length; }
 
 /* SetText(&word, "fast"); replaces the characters of a kept text, also by a part of the same text. */
 #define SetText(to, text) SetTextTo(to, TEXT_OF(text))

@@ -436,6 +436,8 @@ static __attribute__((noinline)) int MayEndRun(int isFirstTry)
         signals->endsSince = MilliSecs() | 1;
     for (int tries = 0; idle < needed && tries < 2 * kMany; tries++)
         if (AreOthersBusy(signals)) {
+            if (signals->endsSince)
+                return 0;  /* last steps may take long, and need the processor */
             needed = kMany;
             idle = 0;
         } else {

@@ -84,7 +84,7 @@ static void TellOf(const Gexon& unit, const DSHeader& header)
         busy = ClumpsThat(Pauses, "work", header);
     if (busy.empty())
         busy = ClumpsThat(Waits, "wait", header);
-    if (busy.empty() && !IsCalling(header))
+    if (busy.empty() && header.running && !IsCalling(header))
         busy = ": none of its clumps has ended the run yet";
     if (!isCalled || !busy.empty())  // of called units, only those that don't just wait for others
         TellUser(unit.FileName() + " still runs" + busy, kDPrintf);

@@ -230,10 +230,13 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nstatic int ClearMem(int part) { return part; }\n", ":2: the engine's headers already have the name ClearMem. Rename this one\n"},
         {"#include \"mine.h\"\nint f(void) { int32_t a = 0, number = 1; return a; }\n", ":2: the unit's description already has the name number"},
         {"#include \"mine.h\"\nstruct number { int id; };\n", ":2: the unit's description already has the name number"},
-        {"#define size 5\n#include \"mine.h\"\n", ":1: the engine's headers use the name size, too. Rename it, or write #include \"unitfile/UnitCode.h\" above this line\n"},
+        {"#define size 5\n#include \"mine.h\"\n", ":1: the engine's headers use the name size, too. Rename it\n"},
+        {"#define count 5\n#include \"mine.h\"\n", ":1: the engine's headers use the name count, too. Rename it, or define it below #include \"mine.h\"\n"},
+        {"#include \"mine.h\"\n#define count 5\nint f(const char* word) { SetText(&text, word); return TextLength(word) + TextLength(text) + count; }\n", nullptr, true},
         {"#include <limits.h>\n#include \"mine.h\"\nint f(void) { return INT_MAX; }\n", ": this includes limits.h, which is only for the code of the unit of that name. To include another one, such as C's, rename the unit\n"},
         {"#include \"mine.h\"\nclass Motor { public: int speed; };\n", ":2: units are written in C. docs/libraries.md tells how C++ comes along\n"},
         {"#include <vector>\n#include \"mine.h\"\n", ":1: units are written in C"},
+        {"#include \"mine.h\"\nstatic void Add(int& sum) { sum++; }\n", ":2: units are written in C"},
         {"#include \"mine.h\"\nint f(int class)\n{\n    class = class + xyz;\n    return class;\n}\n", ":4:21: error: 'xyz' undeclared"},
         {"#include \"mine.h\"\nResumePoint number(struct QElement* element) { return 0; }\n", ":2: the unit's description already has the name number"},
         {"#include \"mine.h\"\nstruct Last { int word; };\nint f(struct Last* last)\n{\n    return last->number; }\n", ":5: the unit's description already has the name number"},
@@ -443,6 +446,9 @@ TEST(UnitCode, IsExplained)
          ":5: the result of this call only says how the clump continues, so return it"},
         {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    SetText(&other, ReadLineFrom(queue, 2000, &text, EndRun));\n    return RunIsDone();\n}\n",
          ":5: the result of this call only says how the clump continues, so return it"},
+        {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nstatic int First(const char* word) { return *word; }\nvoid f(void) { number = First(ReadLineFrom(queue, 2000, &text, EndRun)); }\n",
+         ":4: the result of this call only says how the clump continues, so return it"},
+        {"#include \"mine.h\"\nvoid f(void) { ReplaceSubString(&text, \"a\", \"b\"); }\n", ":2: argument 3 of ReplaceSubString must be a number\n"},
         {"#include \"beside.h\"\n#include \"mine.h\"\n#warning of something else\nvoid f(void) { Print(\"%s\", text); }\n", ":4: warning: a String is printed by %H", true},
         {"#include \"mine.h\"\nstatic int Sum(const char* at, int count) { return count ? *at + Sum(at + 1, count - 1) : 0; }\nvoid f(void)\n{\n"
          "    Print(\"%s %x\", \"the sum is\", Sum((*text)->str, 5));\n    Print(\"%s %c, %.3s\", \"begins with\", *(*text)->str, (*text)->str);\n}\n", nullptr, true},
@@ -707,7 +713,7 @@ TEST(UnitCode, IsExplained)
     HostCommand declared(compile + " -g");
     EXPECT_NE(declared.EndByItself(), 0);
     EXPECT_EQ(declared.Seen(), source + ":8: there is no function assert. #define NDEBUG above #include <assert.h> leaves it out"
-                                        ". docs/units.md lists what there is instead of the C library. If code needs that itself, docs/libraries.md tells how\n" +
+                                        ". docs/units.md lists what there is instead of the C library. If code needs that library, docs/libraries.md tells how\n" +
                                source + ":9: here, letters are compared, as in letter >= 'a' && letter <= 'z'. LStrToUpper(word) makes capitals\n" +
                                source + ":9: no file of this unit has the variable state. Values that several units use are in one with the line \"kind global\"\n" +
                                source + ":10: here, strlen is written as \"TextLength\"\n");

@@ -1,6 +1,7 @@
 #include "app/AppState.h"
 #include "app/start/RunningUnits.h"
 #include "context/ContextApi.h"
+#include "core/threads/ThEvent.h"
 #include "engine/support/RunningEngine.h"
 
 class RunningUnitsTest : public RunningEngine {};
@@ -46,6 +47,23 @@ TEST_F(RunningUnitsTest, AreNamedWithTheClumpThatComputesIfThereIsOne)
     EXPECT_EQ(lines.find("sum.kq"), lines.npos) << lines;
     EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
     RunForAWhileUntil([=] { return !IsActive(unit); });
+}
+
+// The main thread, on which this test runs, records the end of a run only when it handles events.
+TEST_F(RunningUnitsTest, HaveNoReasonWhenTheirCodeHasJustEnded)
+{
+    Gexon* const unit = Load("sum.kq");
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+    std::string lines;
+    for (int32_t tries = 0; tries < 1000 && (lines.empty() || lines.find("sum.kq still runs:") != lines.npos); tries++) {
+        ThSleep(10);
+        TellWhichUnitsRun();
+        lines = Lines();
+    }
+    EXPECT_NE(lines.find("sum.kq still runs"), lines.npos) << lines;
+    EXPECT_EQ(lines.find("sum.kq still runs:"), lines.npos) << lines;
+    RunForAWhileUntil([=] { return !IsActive(unit); });
+    RemoveUnit(unit);
 }
 
 TEST_F(RunningUnitsTest, LeaveTheSystemIdleWhenTheLastOneEnds)

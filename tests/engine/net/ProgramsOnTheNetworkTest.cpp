@@ -1,7 +1,9 @@
 // Programs call others by TCP, and are called, with the functions that the unit tool offers. Threads with sockets play the other side.
+#include "app/start/RunningUnits.h"
 #include "engine/app/clients/HostThreads.h"
 #include "engine/support/Peers.h"
 #include "exec/dataspace/DSHeader.h"
+#include "exec/systems/ESystem.h"
 #include "exec/systems/ExecThreadLoop.h"
 #include "platform/Clock.h"
 #include "platform/Sockets.h"
@@ -149,7 +151,9 @@ TEST_F(ProgramsOnTheNetwork, AnswerWhatCameBeforeTheyWereStopped)
         EXPECT_EQ(peer->Hear(11), "Hello Ann!\n");
     });
     peer->Say(names);
+    HoldClock(true);  // the program doesn't wait for more names
     Stop(greeting);
+    HoldClock(false);
     AsHost([&] { EXPECT_EQ(peer->Hear(answers.size()), answers); });
 }
 
@@ -318,18 +322,58 @@ TEST_F(ProgramsOnTheNetwork, SwitchAllOffAfterAStop)
     EXPECT_EQ(heard, "level?\noff\nsecond off\n");
 }
 
+namespace {
+
+// A machine that neither accepts nor refuses connections.
+class SilentMachine {
+public:
+    SilentMachine() : m_listener(SocketOpen(false))
+    {
+        EXPECT_EQ(SocketBind(m_listener.GetFd(), m_own) | SocketListen(m_listener.GetFd(), 0) | SocketGetAddress(m_listener.GetFd(), &m_own), 0);
+        m_first.emplace(m_own.port);  // there is no room for a second one
+    }
+    int32_t Port() const { return m_own.port; }
+
+private:
+    JQSocket m_listener;
+    SocketAddress m_own{0x7F000001, 0};
+    std::optional<RawPeer> m_first;
+};
+
+}  // namespace
+
+TEST_F(ProgramsOnTheNetwork, AreSaidToWorkWhileTheyConnectInTheirLastSteps)
+{
+    enum { kPort, kReady };
+    const SilentMachine machine;
+    Gexon* const rejoins = Load("rejoins.kq");
+    Set(rejoins, kPort, machine.Port());
+    ASSERT_EQ(ContextRunKQ(rejoins, 0, false, 0), kNoErr);
+    RunUntil([=] { return Get<bool>(rejoins, kReady); });
+    (void)ContextResetKQ(rejoins->m_execution.dataBlock, 0);
+    std::string lines;
+    RunForAWhileUntil([&] {
+        TellWhichUnitsRun();
+        lines = Lines();
+        return HaveStoppedLastSteps() && lines.find("rejoins.kq still runs: its clump 1 works") != lines.npos;
+    });
+    EXPECT_TRUE(HaveStoppedLastSteps());
+    EXPECT_NE(lines.find("rejoins.kq still runs: its clump 1 works"), lines.npos) << lines;
+    RunUntil([=] {
+        AdvanceClock(10'000);
+        return !IsActive(rejoins);
+    });
+}
+
 // The engine once wrote into the clump when its attempt was over, long after the unit had been removed.
 TEST_F(ProgramsOnTheNetwork, MayEndWhileAClumpIsConnecting)
 {
     constexpr uint32_t kUnits = 10, kRunsOfEach = 5, kHandlesOfAttempt = 2;
-    JQSocket listener(SocketOpen(false));
-    SocketAddress own{0x7F000001, 0};
-    ASSERT_EQ(SocketBind(listener.GetFd(), own) | SocketListen(listener.GetFd(), 0) | SocketGetAddress(listener.GetFd(), &own), 0);
-    const RawPeer first(own.port);  // there is no room for a second one
+    const SilentMachine machine;
     const uint32_t most = HandlesInUse() + kUnits * kRunsOfEach * kHandlesOfAttempt / 2;
     for (uint32_t i = 0; i < kUnits; i++) {
         Gexon* const deserts = Load("deserts.kq");
-        Set(deserts, 0, int32_t(own.port));
+        Set(deserts, 0, machine.Port());
         for (uint32_t run = 0; run < kRunsOfEach; run++)
             RunToEnd(deserts);
         RemoveUnit(deserts);
