@@ -296,12 +296,14 @@ static bool IsHeldUp(const VisaSesnRecord& record)
     return std::ranges::any_of(record.waiting, &VisaWaitingClump::wasTold) && std::ranges::all_of(record.waiting, IsStoppedClump) && !SparesTransfers(record);
 }
 
-// Notes which calls belong to stopped programs. Returns true if there are such calls and they may be ended now.
+// Notes which calls belong to stopped programs. Returns true if there are such calls and they may be ended now. The answer to a
+// question of a program's last steps may be on its way, so such a call has a second, too.
 static bool TellThoseBeingReset(VisaSesnRecord* record)
 {
+    constexpr uint32_t kAlmostASecond = 900;
     bool any = false;
     for (VisaWaitingClump& clump : record->waiting)
-        if (IsStoppedClump(clump)) {
+        if (IsStoppedClump(clump) && !(clump.lastStep && MilliSecs() - *clump.lastStep < kAlmostASecond)) {
             clump.timesFoundStopped++;
             any = true;
         }

@@ -249,7 +249,7 @@ bool VisaWait::TryEnter(Kind kind, bool atOnce)
         return false;
     m_endsSeen = m_record->endsDone;
     if (m_isListed)
-        m_record->waiting.push_back({.clump = m_clump, .acts = kind == kActs});
+        m_record->waiting.push_back({.clump = m_clump, .acts = kind == kActs, .lastStep = IsStopped() ? std::optional(MilliSecs()) : std::nullopt});
     return true;
 }
 

@@ -12,6 +12,7 @@
 #include "instruments/visa/VisaTransfers.h"
 #include "objects/RefObject.h"
 #include "types/core/TypeAt.h"
+#include <optional>
 
 struct QElement;
 struct UnitAccessRec;
@@ -41,6 +42,7 @@ struct VisaWaitingClump {
     bool wasTold = false;  // its calls were ended because the clump is being stopped
     int32_t timesFoundStopped = 0;
     bool acts = false;     // its call can't be repeated
+    std::optional<ClockTime> lastStep = {};  // when the call began, if the clump had been stopped before
 };
 
 struct VisaSesnRecord : RefCounted<VisaSesnRecord> {

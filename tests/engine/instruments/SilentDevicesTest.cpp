@@ -100,6 +100,18 @@ TEST_F(DevicesAtTheEnd, LeaveOtherClumpsTheirLastSteps)
     EXPECT_EQ(engine.EndByItself(), 0) << engine.Seen();
 }
 
+// The engine ends calls of stopped programs once a second. The program asks all the time, for more than two.
+TEST_F(DevicesAtTheEnd, AnswerInLastSteps)
+{
+    Install("questions", "mutefeed.out", "mute.o");
+    Program engine(ENGINE_PROGRAM, RootFolder().c_str());
+    ASSERT_TRUE(engine.WaitFor("The axis turns")) << engine.Seen();
+    kill(engine.Id(), SIGTERM);
+    EXPECT_EQ(engine.EndByItself(), 0) << engine.Seen();
+    EXPECT_NE(engine.Seen().find("The axis stands"), std::string::npos) << engine.Seen();
+    EXPECT_EQ(engine.Seen().find("An answer is lost"), std::string::npos) << engine.Seen();
+}
+
 TEST_F(DevicesAtTheEnd, AreWaitedForWhenTheyAreSlow)
 {
     Install("connect", "slowfeed.out", "mute.o");

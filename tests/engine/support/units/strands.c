@@ -68,6 +68,24 @@ static ResumePoint Brake(struct QElement* element)
     return RunIsDone();
 }
 
+/* Brakes by questions, each of which the instrument answers after a while. */
+static ResumePoint BrakeByAnswers(struct QElement* element)
+{
+    const int isStopped = IsStopped();
+    speed -= isStopped;
+    SetText(&text, "LATE 100");
+    WriteToInstrument();
+    SetText(&text, "KEEP?");
+    WriteToInstrument();
+    ReadInstrument();
+    if (isStopped && !TextLength(text))
+        Print("An answer is lost");
+    if (speed)
+        return WaitFor(0, 2, BrakeByAnswers);
+    Print("The axis stands");
+    return RunIsDone();
+}
+
 /* Makes the next opening of the instrument take a while. */
 static void LeaveSlowInstrument(const char* command)
 {
@@ -136,6 +154,11 @@ ResumePoint Main(struct QElement* element)
         return KeepItOn(element);
     case 's': LeaveSlowInstrument("OPEN 600000"), Start_Other(), WriteToInstrument(); break;
     case 'b': LeaveSlowInstrument("OPEN 600000"), Start_Other(), speed = 8; return Brake(element);
+    case 'q':
+        OpenInstrument("KEEP fast");
+        speed = 25;
+        Print("The axis turns");
+        return BrakeByAnswers(element);
     case 'f': ForgetDevices(); break;
     case 'c': return OpenFeed();
     }
