@@ -324,13 +324,13 @@ TEST_F(ProgramsOnTheNetwork, SwitchAllOffAfterAStop)
 
 namespace {
 
-// A machine that neither accepts nor refuses connections.
+// A machine that takes this number of connections. It neither accepts nor refuses further ones.
 class SilentMachine {
 public:
-    SilentMachine() : m_listener(SocketOpen(false))
+    explicit SilentMachine(int32_t room = 0) : m_listener(SocketOpen(false))
     {
-        EXPECT_EQ(SocketBind(m_listener.GetFd(), m_own) | SocketListen(m_listener.GetFd(), 0) | SocketGetAddress(m_listener.GetFd(), &m_own), 0);
-        m_first.emplace(m_own.port);  // there is no room for a second one
+        EXPECT_EQ(SocketBind(m_listener.GetFd(), m_own) | SocketListen(m_listener.GetFd(), room) | SocketGetAddress(m_listener.GetFd(), &m_own), 0);
+        m_first.emplace(m_own.port);
     }
     int32_t Port() const { return m_own.port; }
 
@@ -379,4 +379,24 @@ TEST_F(ProgramsOnTheNetwork, MayEndWhileAClumpIsConnecting)
         RemoveUnit(deserts);
     }
     EXPECT_LT(HandlesInUse(), most);
+}
+
+// The program's end ends all these attempts. For each, the clump once gave back the memory of the last one. And if a connection opened just as
+// the called unit ended, its clump began by itself in the next call.
+TEST_F(ProgramsOnTheNetwork, MayCallAUnitThatLeavesAClumpConnecting)
+{
+    enum { kPort, kCalls, kStrays, kRoom = 300 };
+    const SilentMachine silent, other(kRoom);
+    Place("deserts.kq");
+    Place("redials.kq");
+    MgErr err = kNoErr;
+    Gexon* const redials = LoadUnitAt("/c/redials.kq", GetMyComputerJQContext(), &err);
+    ASSERT_EQ(err, kNoErr);
+    for (const auto& [machine, calls] : {std::pair(&silent, 20), std::pair(&silent, 20), std::pair(&other, int32_t(kRoom))}) {
+        Set(redials, kPort, machine->Port());
+        Set(redials, kCalls, calls);
+        RunToEnd(redials);
+        EXPECT_EQ(Get(redials, kStrays), 0);
+    }
+    RemoveUnit(redials);
 }
