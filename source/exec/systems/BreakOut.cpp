@@ -128,7 +128,7 @@ void WaitForDataSpaceIdle(DSHeader* dataSpace)
     // The end of a run closes its connections, which wakes clumps that it has left behind there. One that is no longer in its queue is about to
     // run: its thread has just taken it. Units that can't run here have no prepared clumps.
     std::for_each_n(dataSpace->clumps, dataSpace->initialized ? dataSpace->clumpCount : 0, [=](QElement& clump) {
-        const auto isDue = [&] { return clump.dataSpace == dataSpace && __atomic_load_n(&clump.isDue, __ATOMIC_ACQUIRE); };
+        const auto isDue = [&] { return clump.dataSpace == dataSpace && __atomic_load_n(&clump.isDue, __ATOMIC_ACQUIRE) == kDueToRun; };
         for (int32_t tries = 0; isDue() && !RemESystemRunQ(clump.runner ? clump.runner->system : ESystemOf(&clump), &clump) && tries < 1000; tries++)
             ThSleep(1);
     });
