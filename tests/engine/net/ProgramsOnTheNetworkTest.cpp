@@ -1,5 +1,6 @@
 // Programs call others by TCP, and are called, with the functions that the unit tool offers. Threads with sockets play the other side.
 #include "app/start/RunningUnits.h"
+#include "core/signals/Occurrence.h"
 #include "engine/app/clients/HostThreads.h"
 #include "engine/support/Peers.h"
 #include "exec/dataspace/DSHeader.h"
@@ -345,24 +346,19 @@ private:
 TEST_F(ProgramsOnTheNetwork, AreSaidToWorkWhileTheyConnectInTheirLastSteps)
 {
     enum { kPort, kReady };
-    const SilentMachine machine;
+    std::optional<SilentMachine> machine(std::in_place);
     Gexon* const rejoins = Load("rejoins.kq");
-    Set(rejoins, kPort, machine.Port());
+    Set(rejoins, kPort, machine->Port());
     ASSERT_EQ(ContextRunKQ(rejoins, 0, false, 0), kNoErr);
     RunUntil([=] { return Get<bool>(rejoins, kReady); });
     (void)ContextResetKQ(rejoins->m_execution.dataBlock, 0);
-    std::string lines;
-    RunForAWhileUntil([&] {
-        TellWhichUnitsRun();
-        lines = Lines();
-        return HaveStoppedLastSteps() && lines.find("rejoins.kq still runs: its clump 1 works") != lines.npos;
-    });
+    RunForAWhileUntil([=] { return HasTimedWait(&rejoins->m_execution.dataBlock->Header()->clumps[0]); });
     EXPECT_TRUE(HaveStoppedLastSteps());
+    TellWhichUnitsRun();
+    const std::string lines = Lines();
     EXPECT_NE(lines.find("rejoins.kq still runs: its clump 1 works"), lines.npos) << lines;
-    RunUntil([=] {
-        AdvanceClock(10'000);
-        return !IsActive(rejoins);
-    });
+    machine.reset();  // it refuses the next attempt
+    RunUntil([=] { return !IsActive(rejoins); });
 }
 
 // The engine once wrote into the clump when its attempt was over, long after the unit had been removed.
