@@ -5,7 +5,9 @@
 #include "core/memory/MemoryManager.h"
 #include "core/signals/Occurrence.h"
 #include "core/threads/Lock.h"
+#include "core/threads/ThMutex.h"
 #include "exec/cleanup/CleanupTable.h"
+#include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecObserver.h"
 #include "exec/systems/ExecQ.h"
@@ -90,6 +92,8 @@ public:
     MgErr Begin(bool thoughStopped = false)
     {
         LeaveWakingToWait(m_clump);
+        if (m_clump)
+            EndFormerWait(StoppedFor(*m_clump));
         return m_clump && !thoughStopped ? SetElementCleanup(m_clump, Stop, this) : kNoErr;
     }
     bool IsWanted() const { return m_record; }
@@ -105,6 +109,14 @@ public:
     }
 
 private:
+    // A unit that others call may have left the clump behind in an earlier wait, which must not wake it any more.
+    static void EndFormerWait(const QElement& clump)
+    {
+        const ThMutexHolder holder(clump.dataSpace->entry.rights);
+        const ElementCleanup* const cleanups = clump.dataSpace->elementCleanups;
+        if (cleanups && cleanups[clump.index - 1].proc == Stop)
+            static_cast<ServiceWait*>(cleanups[clump.index - 1].argument)->m_record = nullptr;
+    }
     static void Stop(void* stopped)
     {
         auto* const wait = static_cast<ServiceWait*>(stopped);

@@ -228,6 +228,7 @@ static ResumePoint LinkIsOpen(struct QElement* element)
 {
     struct NetworkLink* link = (struct NetworkLink*)gElement->codeWord;
     const int error = link->reading.error;
+    gElement->codeWord = 0;  /* see ConnectingIsOver */
     (*link->ahead)->cnt = 0;
     if (error)
         LeaveLink(link);  /* no other code has the link yet */
@@ -235,12 +236,16 @@ static ResumePoint LinkIsOpen(struct QElement* element)
         *link->opened = KeepLink(link);
     return EndLinkWait(link, &link->reading, error);
 }
-/* The run may end without a clump that is still connecting. Its wait then ends, too, and nothing else knows the link. */
+/* The run may end without a clump that is still connecting. Its wait then ends, too, and nothing else knows the link. If another unit has called this
+   one, that happens only when the program ends. Until then the clump may connect again, so it doesn't take the end of a former wait for its own. */
 static ResumePoint ConnectingIsOver(struct QElement* element)
 {
     struct NetworkLink* link = (struct NetworkLink*)gElement->codeWord;
+    if (!link || link->reading.clump)
+        return 0;
     if (OwnClumpState()->next)
         return GoOnBehindWait(gElement);
+    gElement->codeWord = 0;
     LeaveLink(link);  /* for the wait */
     LeaveLink(link);  /* for the unit */
     return 0;

@@ -1057,8 +1057,8 @@ static inline int TakeFlag(int place)
         gElement = &gDataSpace->entry.callee;                                     \
         if (kIsSubroutine)                                                        \
             return clumps[0].run(gElement);                                       \
-        for (unsigned i = 0; i < sizeof clumps / sizeof clumps[0]; i++)           \
-            ((struct QElement*)UNIT_AT(clumps[i].place))->resumePoint = clumps[i].run; \
+        if (sizeof clumps) /* the others may still have to leave a wait of the former run */ \
+            ((struct QElement*)UNIT_AT(clumps[0].place))->resumePoint = clumps[0].run; \
         if (sizeof clumps && IsWritten(kRunsInCallee)) {                          \
             gElement->resumePoint = clumps[0].run;  /* see IsInFunction */        \
             return clumps[0].run(gElement);                                       \

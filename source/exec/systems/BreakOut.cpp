@@ -125,11 +125,12 @@ static void WaitForThreadsIn(const DSHeader* dataSpace)
 void WaitForDataSpaceIdle(DSHeader* dataSpace)
 {
     WaitForThreadsIn(dataSpace);
-    // The end of a run closes its connections, which wakes clumps that it has left behind there. Units that can't run here have no
-    // prepared clumps.
+    // The end of a run closes its connections, which wakes clumps that it has left behind there. One that is no longer in its queue is about to
+    // run: its thread has just taken it. Units that can't run here have no prepared clumps.
     std::for_each_n(dataSpace->clumps, dataSpace->initialized ? dataSpace->clumpCount : 0, [=](QElement& clump) {
-        if (clump.dataSpace == dataSpace && __atomic_load_n(&clump.isDue, __ATOMIC_ACQUIRE))
-            (void)RemESystemRunQ(clump.runner ? clump.runner->system : ESystemOf(&clump), &clump);
+        const auto isDue = [&] { return clump.dataSpace == dataSpace && __atomic_load_n(&clump.isDue, __ATOMIC_ACQUIRE) == kDueToRun; };
+        for (int32_t tries = 0; isDue() && !RemESystemRunQ(clump.runner ? clump.runner->system : ESystemOf(&clump), &clump) && tries < 1000; tries++)
+            ThSleep(1);
     });
     WaitForThreadsIn(dataSpace);
 }

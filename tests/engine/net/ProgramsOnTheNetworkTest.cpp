@@ -1,5 +1,6 @@
 // Programs call others by TCP, and are called, with the functions that the unit tool offers. Threads with sockets play the other side.
 #include "app/start/RunningUnits.h"
+#include "core/signals/Occurrence.h"
 #include "engine/app/clients/HostThreads.h"
 #include "engine/support/Peers.h"
 #include "exec/dataspace/DSHeader.h"
@@ -324,13 +325,13 @@ TEST_F(ProgramsOnTheNetwork, SwitchAllOffAfterAStop)
 
 namespace {
 
-// A machine that neither accepts nor refuses connections.
+// A machine that takes this number of connections. It neither accepts nor refuses further ones.
 class SilentMachine {
 public:
-    SilentMachine() : m_listener(SocketOpen(false))
+    explicit SilentMachine(int32_t room = 0) : m_listener(SocketOpen(false))
     {
-        EXPECT_EQ(SocketBind(m_listener.GetFd(), m_own) | SocketListen(m_listener.GetFd(), 0) | SocketGetAddress(m_listener.GetFd(), &m_own), 0);
-        m_first.emplace(m_own.port);  // there is no room for a second one
+        EXPECT_EQ(SocketBind(m_listener.GetFd(), m_own) | SocketListen(m_listener.GetFd(), room) | SocketGetAddress(m_listener.GetFd(), &m_own), 0);
+        m_first.emplace(m_own.port);
     }
     int32_t Port() const { return m_own.port; }
 
@@ -345,24 +346,19 @@ private:
 TEST_F(ProgramsOnTheNetwork, AreSaidToWorkWhileTheyConnectInTheirLastSteps)
 {
     enum { kPort, kReady };
-    const SilentMachine machine;
+    std::optional<SilentMachine> machine(std::in_place);
     Gexon* const rejoins = Load("rejoins.kq");
-    Set(rejoins, kPort, machine.Port());
+    Set(rejoins, kPort, machine->Port());
     ASSERT_EQ(ContextRunKQ(rejoins, 0, false, 0), kNoErr);
     RunUntil([=] { return Get<bool>(rejoins, kReady); });
     (void)ContextResetKQ(rejoins->m_execution.dataBlock, 0);
-    std::string lines;
-    RunForAWhileUntil([&] {
-        TellWhichUnitsRun();
-        lines = Lines();
-        return HaveStoppedLastSteps() && lines.find("rejoins.kq still runs: its clump 1 works") != lines.npos;
-    });
+    RunForAWhileUntil([=] { return HasTimedWait(&rejoins->m_execution.dataBlock->Header()->clumps[0]); });
     EXPECT_TRUE(HaveStoppedLastSteps());
+    TellWhichUnitsRun();
+    const std::string lines = Lines();
     EXPECT_NE(lines.find("rejoins.kq still runs: its clump 1 works"), lines.npos) << lines;
-    RunUntil([=] {
-        AdvanceClock(10'000);
-        return !IsActive(rejoins);
-    });
+    machine.reset();  // it refuses the next attempt
+    RunUntil([=] { return !IsActive(rejoins); });
 }
 
 // The engine once wrote into the clump when its attempt was over, long after the unit had been removed.
@@ -379,4 +375,24 @@ TEST_F(ProgramsOnTheNetwork, MayEndWhileAClumpIsConnecting)
         RemoveUnit(deserts);
     }
     EXPECT_LT(HandlesInUse(), most);
+}
+
+// The program's end ends all these attempts. For each, the clump once gave back the memory of the last one. And if a connection opened just as
+// the called unit ended, its clump began by itself in the next call.
+TEST_F(ProgramsOnTheNetwork, MayCallAUnitThatLeavesAClumpConnecting)
+{
+    enum { kPort, kCalls, kStrays, kRoom = 300 };
+    const SilentMachine silent, other(kRoom);
+    Place("deserts.kq");
+    Place("redials.kq");
+    MgErr err = kNoErr;
+    Gexon* const redials = LoadUnitAt("/c/redials.kq", GetMyComputerJQContext(), &err);
+    ASSERT_EQ(err, kNoErr);
+    for (const auto& [machine, calls] : {std::pair(&silent, 20), std::pair(&silent, 20), std::pair(&other, int32_t(kRoom))}) {
+        Set(redials, kPort, machine->Port());
+        Set(redials, kCalls, calls);
+        RunToEnd(redials);
+        EXPECT_EQ(Get(redials, kStrays), 0);
+    }
+    RemoveUnit(redials);
 }

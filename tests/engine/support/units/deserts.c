@@ -1,10 +1,23 @@
 #include "unitfile/Network.h"
 #include "deserts.h"
 
-static ResumePoint End(struct QElement* element) { return RunIsDone(); }
-ResumePoint Dial(struct QElement* element) { return ConnectTo("127.0.0.1", Get_port(), kForEver, &server, End); }
-ResumePoint Main(struct QElement* element)
+static ResumePoint Connected(struct QElement* element) { return 0; }
+ResumePoint Dial(struct QElement* element)
 {
-    Start_Dial();
-    return WaitFor(0, 5, End);
+    count += !isStarted;
+    return ConnectTo("127.0.0.1", Get_port(), kForEver, &server, Connected);
 }
+
+static ResumePoint End(struct QElement* element)
+{
+    isStarted = 0;
+    Set_strays(count);
+    return RunIsDone();
+}
+static ResumePoint Begin(struct QElement* element)
+{
+    isStarted = 1;
+    Start_Dial();
+    return WaitFor(0, 2, End);
+}
+ResumePoint Main(struct QElement* element) { return WaitFor(0, 2, Begin); }
