@@ -165,6 +165,19 @@ TEST_F(CarelessPrograms, HaveTimeForTheirLastSteps)
     }
 }
 
+TEST_F(CarelessPrograms, EndThoughTheirQueuesNeverRest)
+{
+    enum { kReady };
+    Gexon* const unit = Load("elbows.kq");
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+    RunUntil([=] { return Get<bool>(unit, kReady); });
+    EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+    RunUntil([=] {
+        AdvanceClock(200);  // a stopped clump waits longer for the next value
+        return !IsActive(unit);
+    });
+}
+
 // In the first program two clumps take from the same queue and append to the same text. The second one's queue is nearly always full.
 TEST_F(CarelessPrograms, LoseNothingInQueuesWhenTheyAreStopped)
 {
