@@ -19,9 +19,9 @@ struct QueueWait {
     unsigned missed;  /* the queue that was missing last, with all bits inverted */
     int isTold;  /* whether Enqueue only let the clump learn that it has been stopped */
     int (*timedOut)(void*);  /* what the engine calls when nothing has come or gone: QueueWasFull or QueueWasEmpty */
-    /* When a clump that had been stopped first found nothing, and when it found no room; 0 while it isn't stopped. The second one is also 0 when it
-       has found some since. */
-    unsigned emptySince, fullSince;
+    /* When a clump that had been stopped first waited, and when it found no room in the last queue; 0 while it isn't stopped. The second one is also 0
+       when it has found some since. */
+    unsigned waitsSince, fullSince;
     struct QueueCall {       /* the last call, which goes on by itself behind a wait */
         unsigned queue;
         int type, size;
@@ -170,7 +170,7 @@ static inline int BeginQueueCall(struct QueueWait* wait, int (*timedOut)(void*),
     LetClumpWait(hasWaited);
     wait->error = 0;
     if (!isStopped)
-        wait->emptySince = wait->fullSince = 0;
+        wait->waitsSince = wait->fullSince = 0;
     return isStopped ? 0 : LimitForEngine(milliseconds);
 }
 /* Ends a call that didn't have to wait. Programs may call again and again, so each missing queue is reported once. */
@@ -184,18 +184,25 @@ static __attribute__((noinline)) void EndQueueCall(struct QueueWait* wait, unsig
     Print("%s did nothing: the queue \"%s\" was never made, or is gone", call, name);
 }
 
+/* Returns for how many milliseconds something has lasted. If since is 0, it begins now. */
+static __attribute__((noinline)) int TimeSince(unsigned* since)
+{
+    const unsigned now = MilliSecs() | 1;
+    return now - (*since = *since ? *since : now);
+}
 /* The clump that takes the values may have ended before a stopped one has sent its last. Returns whether that one gives up. */
 static __attribute__((noinline)) int FindsNoRoom(struct QueueWait* wait)
 {
-    enum { kSoon = 800, kLimit = 10000 };
+    enum { kSoon = 800, kLimit = 10000, kLimitOfAll = 60000 };  /* it may send to several queues */
     const struct QueueCall* call = &wait->call;
-    const unsigned now = MilliSecs() | 1, passed = now - (wait->fullSince = wait->fullSince ? wait->fullSince : now);
+    const int passed = TimeSince(&wait->fullSince), all = TimeSince(&wait->waitsSince);
     if (passed >= kSoon && wait->missed != ~call->queue) {
         wait->missed = ~call->queue;
         Print("Enqueue finds no room in the queue \"%s\": the clump that takes its values must end last", call->name);
     }
     const int goesOnByItself = call->woken == call->done;
-    return (goesOnByItself && !LimitForEngine(call->milliseconds)) || (int)passed >= LimitThoughStopped(kForEver, goesOnByItself ? kSoon : kLimit);
+    const int isOver = goesOnByItself && !LimitForEngine(call->milliseconds);
+    return isOver || all >= kLimitOfAll || passed >= LimitThoughStopped(kForEver, goesOnByItself ? kSoon : kLimit);
 }
 
 static ResumePoint EnqueueAgain(struct QElement* element);
@@ -229,6 +236,8 @@ static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, int type
         wait->error = wait->unsatisfied = 0;
         return woken;
     }
+    if (queue != wait->call.queue)
+        wait->fullSince = 0;
     memcpy(given, datum, size);
     const int error = CopyFixedArrays(wait, type, datum, given);
     wait->call = (struct QueueCall){queue, type, size, datum, milliseconds, milliseconds > 0 ? MilliSecs() : 0, woken, done, name};
@@ -262,9 +271,8 @@ static ResumePoint HasWaitedForValue(struct QElement* element)
     struct QueueCall* call = &wait->call;
     if (!wait->unsatisfied || wait->invalidated || !IsBeingStopped())
         return call->done;
-    const unsigned now = MilliSecs() | 1, passed = now - (call->since = call->since ? call->since : now);
-    wait->emptySince = wait->emptySince ? wait->emptySince : now;
-    const int goesOn = passed < kLongestPause && passed < (unsigned)LimitForEngine(call->milliseconds) && now - wait->emptySince < kLimit;
+    const unsigned passed = TimeSince(&call->since);
+    const int goesOn = TimeSince(&wait->waitsSince) < kLimit && passed < kLongestPause && passed < (unsigned)LimitForEngine(call->milliseconds);
     return goesOn ? GoOnThoughStopped(1, DequeueAgain) : call->done;
 }
 static ResumePoint DequeueAgain(struct QElement* element)

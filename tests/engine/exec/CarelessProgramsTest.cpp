@@ -178,6 +178,20 @@ TEST_F(CarelessPrograms, EndThoughTheirQueuesNeverRest)
     });
 }
 
+TEST_F(CarelessPrograms, WaitForAQueueThoughAnotherOneWasFull)
+{
+    enum { kReady, kEarly };
+    Gexon* const unit = Load("forks.kq");
+    for (int32_t run = 0; run < 3; run++) {
+        Set(unit, kReady, false);
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+        RunUntil([=] { return Get<bool>(unit, kReady); });
+        EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+        RunUntil([=] { return !IsActive(unit); });
+        EXPECT_EQ(Get(unit, kEarly), 0) << run;
+    }
+}
+
 // In the first program two clumps take from the same queue and append to the same text. The second one's queue is nearly always full.
 TEST_F(CarelessPrograms, LoseNothingInQueuesWhenTheyAreStopped)
 {
