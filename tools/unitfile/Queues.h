@@ -19,15 +19,17 @@ struct QueueWait {
     unsigned missed;  /* the queue that was missing last, with all bits inverted */
     int isTold;  /* whether Enqueue only let the clump learn that it has been stopped */
     int (*timedOut)(void*);  /* what the engine calls when nothing has come or gone: QueueWasFull or QueueWasEmpty */
-    unsigned fullSince;      /* when a clump that had been stopped found no room; 0 while it isn't stopped, or has found some since */
+    /* When a clump that had been stopped first waited, and when it found no room in the last queue; 0 while it isn't stopped. The second one is also 0
+       when it has found some since. */
+    unsigned waitsSince, fullSince;
     struct QueueCall {       /* the last call, which goes on by itself behind a wait */
         unsigned queue;
         int type, size;
         void* datum;
         int milliseconds;
+        unsigned since;  /* when Enqueue had this time left, or when a stopped clump's Dequeue first found nothing; 0 if neither */
         void *woken, *done;
         const char* name;
-        unsigned emptySince;  /* when a clump that had been stopped found nothing; 0 if it hasn't */
     } call;
     const void* types;       /* the unit's type map */
     void* copies[];          /* one for each of HandlesOfTypes: see CopyFixedArrays */
@@ -142,7 +144,8 @@ static inline void TakeOlderValue(struct QueueWait* wait, int type, char* datum,
    "return Enqueue(queue, &word, kForEver, 0, Again, Sent);" continues with Again in place of Sent when the time is up, and before each value if the clump
    has been stopped since it last called IsStopped. Again either gives up the value, or calls Enqueue again with the same one.
    "return Dequeue(queue, &word, kForEver, 0, Taken);" continues with Taken. A stopped clump still waits for the last values of others, until none has
-   come for half a second.
+   come for half a second, and for 10 s in all.
+   Both use the value's address until they continue. So pass no element of an array that another clump resizes meanwhile.
    In all these functions QueueTimeIsUp(0) tells whether nothing has come or gone, and the value is unchanged: the time limit passed, the clump was
    stopped, or there is no such queue. The console names a queue that is missing when it is called. HadNoMemory(0) tells whether memory was exhausted. */
 static inline const struct QueueWait* UsedQueueWait(const struct QueueWait* wait) { return wait ? wait : OwnClumpState()->lastQueueWait; }
@@ -166,6 +169,8 @@ static inline int BeginQueueCall(struct QueueWait* wait, int (*timedOut)(void*),
     const int isStopped = RTSetCleanupProc(FireOccurHdlr, (void*)wait->waiter, kWhenClumpIsStopped);
     LetClumpWait(hasWaited);
     wait->error = 0;
+    if (!isStopped)
+        wait->waitsSince = wait->fullSince = 0;
     return isStopped ? 0 : LimitForEngine(milliseconds);
 }
 /* Ends a call that didn't have to wait. Programs may call again and again, so each missing queue is reported once. */
@@ -179,18 +184,25 @@ static __attribute__((noinline)) void EndQueueCall(struct QueueWait* wait, unsig
     Print("%s did nothing: the queue \"%s\" was never made, or is gone", call, name);
 }
 
+/* Returns for how many milliseconds something has lasted. If since is 0, it begins now. */
+static __attribute__((noinline)) int TimeSince(unsigned* since)
+{
+    const unsigned now = MilliSecs() | 1;
+    return now - (*since = *since ? *since : now);
+}
 /* The clump that takes the values may have ended before a stopped one has sent its last. Returns whether that one gives up. */
 static __attribute__((noinline)) int FindsNoRoom(struct QueueWait* wait)
 {
-    enum { kSoon = 800, kLimit = 10000 };
+    enum { kSoon = 800, kLimit = 10000, kLimitOfAll = 60000 };  /* it may send to several queues */
     const struct QueueCall* call = &wait->call;
-    const unsigned now = MilliSecs() | 1, passed = now - (wait->fullSince = wait->fullSince ? wait->fullSince : now);
+    const int passed = TimeSince(&wait->fullSince), all = TimeSince(&wait->waitsSince);
     if (passed >= kSoon && wait->missed != ~call->queue) {
         wait->missed = ~call->queue;
         Print("Enqueue finds no room in the queue \"%s\": the clump that takes its values must end last", call->name);
     }
     const int goesOnByItself = call->woken == call->done;
-    return (int)passed >= LimitThoughStopped(goesOnByItself ? call->milliseconds : kForEver, goesOnByItself ? kSoon : kLimit);
+    const int isOver = goesOnByItself && !LimitForEngine(call->milliseconds);
+    return isOver || all >= kLimitOfAll || passed >= LimitThoughStopped(kForEver, goesOnByItself ? kSoon : kLimit);
 }
 
 static ResumePoint EnqueueAgain(struct QElement* element);
@@ -219,16 +231,16 @@ static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, int type
     if (!wait && !(wait = OwnQueueWait(1)))
         return done;
     woken = woken ? woken : done;
-    if (!IsBeingStopped())
-        wait->fullSince = 0;
     wait->isTold = !wait->isTold && IsBeingStopped() && !OwnClumpState()->knowsOfStop && woken != done;
     if (wait->isTold) {
         wait->error = wait->unsatisfied = 0;
         return woken;
     }
+    if (queue != wait->call.queue)
+        wait->fullSince = 0;
     memcpy(given, datum, size);
     const int error = CopyFixedArrays(wait, type, datum, given);
-    wait->call = (struct QueueCall){queue, type, size, datum, milliseconds, woken, done, name, 0};
+    wait->call = (struct QueueCall){queue, type, size, datum, milliseconds, milliseconds > 0 ? MilliSecs() : 0, woken, done, name};
     const int limit = BeginQueueCall(wait, QueueWasFull, milliseconds, HasWaitedForRoom);
     const int answer = error ? error : QueueEnqueue(gElement, queue, kAtBack, given, limit, wait);
     if (!answer)
@@ -244,7 +256,8 @@ static ResumePoint EnqueueAgain(struct QElement* element)
 {
     struct QueueWait* wait = (struct QueueWait*)gElement->codeWord;
     const struct QueueCall* call = &wait->call;
-    return EnqueueValue(call->queue, call->type, call->datum, call->size, call->milliseconds, wait, call->woken, call->done, call->name);
+    const int left = call->milliseconds > 0 ? call->milliseconds - (int)(MilliSecs() - call->since) : call->milliseconds;
+    return EnqueueValue(call->queue, call->type, call->datum, call->size, left, wait, call->woken, call->done, call->name);
 }
 #define Enqueue(queue, datum, milliseconds, wait, woken, done) \
     (CHECK_KEPT(datum), EnqueueValue(queue, TYPE_WITH_HANDLES(*(datum)), datum, sizeof *(datum), TIME_LIMIT(milliseconds), wait, woken, done, #queue))
@@ -253,13 +266,14 @@ static ResumePoint DequeueAgain(struct QElement* element);
 /* Continues a clump that has waited for a value. Others may still send their last ones to a clump that has been stopped. */
 static ResumePoint HasWaitedForValue(struct QElement* element)
 {
-    enum { kLongestPause = 500 };
+    enum { kLongestPause = 500, kLimit = 10000 };  /* others that never ask IsStopped may send for ever */
     struct QueueWait* wait = (struct QueueWait*)gElement->codeWord;
     struct QueueCall* call = &wait->call;
     if (!wait->unsatisfied || wait->invalidated || !IsBeingStopped())
         return call->done;
-    const unsigned now = MilliSecs() | 1, passed = now - (call->emptySince = call->emptySince ? call->emptySince : now);
-    return passed < kLongestPause && passed < (unsigned)LimitForEngine(call->milliseconds) ? GoOnThoughStopped(1, DequeueAgain) : call->done;
+    const unsigned passed = TimeSince(&call->since);
+    const int goesOn = TimeSince(&wait->waitsSince) < kLimit && passed < kLongestPause && passed < (unsigned)LimitForEngine(call->milliseconds);
+    return goesOn ? GoOnThoughStopped(1, DequeueAgain) : call->done;
 }
 static ResumePoint DequeueAgain(struct QElement* element)
 {

@@ -188,6 +188,33 @@ TEST_F(CriticalPrograms, WaitUntilTheyAreStoppedAndHoldUpNoOther)
     EXPECT_EQ(TextAt(unit, kProblems), "");
 }
 
+TEST_F(CarelessPrograms, EndThoughTheirQueuesNeverRest)
+{
+    enum { kReady };
+    Gexon* const unit = Load("elbows.kq");
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+    RunUntil([=] { return Get<bool>(unit, kReady); });
+    EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+    RunUntil([=] {
+        AdvanceClock(200);  // a stopped clump waits longer for the next value
+        return !IsActive(unit);
+    });
+}
+
+TEST_F(CarelessPrograms, WaitForAQueueThoughAnotherOneWasFull)
+{
+    enum { kReady, kEarly };
+    Gexon* const unit = Load("forks.kq");
+    for (int32_t run = 0; run < 3; run++) {
+        Set(unit, kReady, false);
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+        RunUntil([=] { return Get<bool>(unit, kReady); });
+        EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+        RunUntil([=] { return !IsActive(unit); });
+        EXPECT_EQ(Get(unit, kEarly), 0) << run;
+    }
+}
+
 // In the first program two clumps take from the same queue and append to the same text. The second one's queue is nearly always full.
 TEST_F(CarelessPrograms, LoseNothingInQueuesWhenTheyAreStopped)
 {
