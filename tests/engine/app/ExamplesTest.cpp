@@ -675,6 +675,12 @@ TEST(UnitCode, IsExplained)
     HostCommand indirect(compile);
     EXPECT_EQ(indirect.EndByItself(), 0) << indirect.Seen();
 
+    // A name that doesn't exist has no type, so nothing is said about types there.
+    std::ofstream(source) << "#include \"mine.h\"\nvoid f(void) { CopyValue(txet, other); }\n";
+    HostCommand unknown(compile);
+    EXPECT_NE(unknown.EndByItself(), 0);
+    EXPECT_NE(unknown.Seen().find(source + ":2:26: error: 'txet' undeclared"), std::string::npos) << unknown.Seen();
+
     // The unit's own headers can have the same mistakes.
     std::ofstream(folder + "/next.h") << "static ResumePoint Last(struct QElement* element) { return RunIsDone(); }\n"
                                               "static ResumePoint Next(struct QElement* element)\n{\n    Last(element);\n    return RunIsDone();\n}\n";
