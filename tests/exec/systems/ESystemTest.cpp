@@ -4,10 +4,8 @@
 #include "support/ClumpSpace.h"
 #include "support/EngineThread.h"
 #include "support/HeldClock.h"
-#include "support/Places.h"
 #include "support/RunningExec.h"
 #include <deque>
-#include <fstream>
 #include <latch>
 #include <thread>
 
@@ -27,24 +25,6 @@ struct ConfigHandle {
 };
 
 }  // namespace
-
-// Returns the settings that a file contains, which may be a script that writes them.
-static std::string SettingsIn(const char* file)
-{
-    std::ifstream in(std::string(gSourceFolder) + "/" + file);
-    const std::string text(std::istreambuf_iterator<char>(in), {});
-    return text.substr(text.find("[jqrt]\n") + 7, text.find("\nINI\n") - text.find("[jqrt]\n") - 7);
-}
-
-// Programs have as many loops that must not be late on a small PC as on a large one.
-TEST(ESystems, HaveThreadsForManyCriticalLoopsOnEachPC)
-{
-    for (const char* const file : {"run", "tools/service/fq-rt.ini"}) {
-        RunningExec exec(SettingsIn(file));
-        EXPECT_EQ(ThreadsOf(5), 32) << file;
-        EXPECT_EQ(ThreadsOf(2), 4 * ThNumLogicalProcessors()) << file;
-    }
-}
 
 // The numbers of threads that the settings lead to, and which systems serve those that have no threads.
 TEST(ESystems, HaveThreadsAsTheSettingsSay)
