@@ -371,9 +371,8 @@ static ResumePoint LinkHasRead(struct QElement* element)
     if (wait->error == kPeerHasGone)
         TakeLinkText(link);
     if (wait->error == kTimeIsUp && MayLookAgain(link)) {
-        enum { kCountsAsLastStep = 2 };  /* see HaveStoppedLastSteps */
         wait->error = 0;
-        return GoOnThoughStopped(kCountsAsLastStep, LinkHasRead);
+        return GoOnThoughStopped(kLeastPause, LinkHasRead);
     }
     if (wait->error)
         return EndLinkWait(link, wait, wait->error);
